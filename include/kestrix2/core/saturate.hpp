@@ -1,0 +1,86 @@
+// Conversion of numbers between element types, the same on every processor.
+//
+// Out-of-range values become the nearest limit, NaN becomes 0, and a floating-point value is rounded to the nearest
+// integer, halves to the even one.
+#pragma once
+
+#include <cmath>
+#include <limits>
+#include <type_traits>
+
+#include "kestrix2/core/defs.h"
+
+namespace kx::detail {
+
+// An in-range value to the nearest int. `std::lrint` would give a 64-bit integer, which no vector unit here converts to.
+#if defined __GNUC__ && !defined __clang__
+inline int nearestInt(float v) { return __builtin_irintf(v); }
+inline int nearestInt(double v) { return __builtin_irint(v); }
+#else
+inline int nearestInt(float v) { return (int)std::rint(v); }
+inline int nearestInt(double v) { return (int)std::rint(v); }
+#endif
+
+}  // namespace kx::detail
+
+// To a 32-bit integer: nearest (halves to even), downwards, upwards, toward zero.
+inline int kxRound(double v) {
+    if (!(v > -2147483648.0)) return v != v ? 0 : INT_MIN;
+    return v >= 2147483647.0 ? INT_MAX : kx::detail::nearestInt(v);
+}
+inline int kxRound(float v) {
+    if (!(v > -2147483648.f)) return v != v ? 0 : INT_MIN;
+    return v >= 2147483648.f ? INT_MAX : kx::detail::nearestInt(v);
+}
+inline int kxTrunc(double v) {
+    if (!(v > -2147483648.0)) return v != v ? 0 : INT_MIN;
+    return v >= 2147483647.0 ? INT_MAX : (int)v;
+}
+inline int kxFloor(double v) { return kxTrunc(std::floor(v)); }
+inline int kxCeil(double v) { return kxTrunc(std::ceil(v)); }
+constexpr int kxRound(int v) { return v; }
+constexpr int kxTrunc(int v) { return v; }
+constexpr int kxFloor(int v) { return v; }
+constexpr int kxCeil(int v) { return v; }
+
+namespace kx {
+
+// saturate_cast<T>(v): v as a T, by the rules above. Conversions that cannot lose the value are plain casts.
+template <class T, class S>
+constexpr T saturate_cast(S v) {
+    using Limits = std::numeric_limits<T>;
+    if constexpr (std::is_same_v<T, S> || !std::is_integral_v<T>) {
+        return static_cast<T>(v);
+    } else if constexpr (std::is_floating_point_v<S>) {
+        if constexpr (sizeof(T) <= 4 && Limits::max() <= INT_MAX) {
+            if constexpr (sizeof(T) == 4) {
+                return kxRound(v);
+            } else {  // clamped before it is rounded: the limits are exact, and the loop stays free of branches
+                constexpr S lo = Limits::min(), hi = Limits::max();
+                S c = v > lo ? v : lo;
+                c = c < hi ? c : hi;
+                return static_cast<T>(detail::nearestInt(v == v ? c : S(0)));
+            }
+        } else {
+            if (!(v > static_cast<S>(Limits::min()))) return v != v ? T(0) : Limits::min();
+            const S limit = static_cast<S>(Limits::max());
+            return v >= limit ? Limits::max() : static_cast<T>(std::nearbyint(v));
+        }
+    } else {
+        if constexpr (std::is_signed_v<S>) {
+            if constexpr (std::is_unsigned_v<T>) {
+                if (v < 0) return T(0);
+                if constexpr (sizeof(S) > sizeof(T))
+                    if (v > static_cast<S>(Limits::max())) return Limits::max();
+            } else if constexpr (sizeof(S) > sizeof(T)) {
+                if (v < static_cast<S>(Limits::min())) return Limits::min();
+                if (v > static_cast<S>(Limits::max())) return Limits::max();
+            }
+        } else if constexpr (Limits::digits < std::numeric_limits<S>::digits) {
+            if (v > static_cast<S>(Limits::max())) return Limits::max();
+        }
+        return static_cast<T>(v);
+    }
+}
+
+}  // namespace kx
