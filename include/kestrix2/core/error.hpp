@@ -96,11 +96,12 @@ namespace detail {
 
 #define KX_Error(code, message) ::kx::detail::fail(code, message, __func__, __FILE__, __LINE__)
 
-// Raises `code` with `message` unless the condition holds.
-#define KX_Require(expr, code, message)                                          \
-    do {                                                                         \
-        if (__builtin_expect(!(expr), 0))                                        \
-            ::kx::detail::fail(code, message, __func__, __FILE__, __LINE__);     \
+// Raises `code` with `message` unless the condition holds. The second form names the function that the caller knows,
+// where the check stands in a shared one.
+#define KX_Require(expr, code, message) KX_RequireIn(__func__, expr, code, message)
+#define KX_RequireIn(function, expr, code, message)                                                    \
+    do {                                                                                               \
+        if (__builtin_expect(!(expr), 0)) ::kx::detail::fail(code, message, function, __FILE__, __LINE__); \
     } while (false)
 
 // Assertion whose error text is the condition itself, or a given text where good C++ reads differently.

@@ -1,0 +1,345 @@
+// Inline members of the arrays: header copies, element access and iteration.
+#pragma once
+
+#include <cstring>
+#include <utility>
+
+#include "kestrix2/core/mat.hpp"
+
+namespace kx {
+
+static_assert(sizeof(void*) != 8 || sizeof(Mat) == 96, "the layout of a header is part of the binary interface");
+
+inline Mat::Mat() noexcept
+    : flags(HEADER_MAGIC),
+      dims(0),
+      rows(0),
+      cols(0),
+      data(nullptr),
+      datastart(nullptr),
+      datatail(nullptr),
+      datacap(nullptr),
+      allocator(nullptr),
+      u(nullptr),
+      size(&rows) {}
+
+inline Mat::Mat(int rows_, int cols_, int type_) : Mat() { create(rows_, cols_, type_); }
+inline Mat::Mat(Size size_, int type_) : Mat() { create(size_.height, size_.width, type_); }
+inline Mat::Mat(int ndims, const int* sizes, int type_) : Mat() { create(ndims, sizes, type_); }
+inline Mat::Mat(const std::vector<int>& sizes, int type_) : Mat() { create(sizes, type_); }
+inline Mat::Mat(int rows_, int cols_, int type_, const Scalar& value) : Mat(rows_, cols_, type_) { *this = value; }
+inline Mat::Mat(Size size_, int type_, const Scalar& value) : Mat(size_, type_) { *this = value; }
+inline Mat::Mat(int ndims, const int* sizes, int type_, const Scalar& value) : Mat(ndims, sizes, type_) {
+    *this = value;
+}
+inline Mat::Mat(const std::vector<int>& sizes, int type_, const Scalar& value) : Mat(sizes, type_) { *this = value; }
+
+inline void Mat::shareRows(const Mat& m) {
+    dims = m.dims;
+    rows = m.rows;
+    cols = m.cols;
+    step.inlineSteps[0] = m.step.p[0];
+    step.inlineSteps[1] = m.step.p[1];
+}
+
+inline Mat::Mat(const Mat& m)
+    : flags(m.flags),
+      dims(0),
+      rows(0),
+      cols(0),
+      data(m.data),
+      datastart(m.datastart),
+      datatail(m.datatail),
+      datacap(m.datacap),
+      allocator(m.allocator),
+      u(nullptr),
+      size(&rows) {
+    if (m.dims <= 2)
+        shareRows(m);
+    else
+        copySize(m);
+    if (m.u) detail::addRefs(m.u, detail::HostRef);
+    u = m.u;
+}
+
+inline Mat::Mat(Mat&& m) noexcept : Mat() { *this = std::move(m); }
+
+inline Mat::~Mat() {
+    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) {
+        try {
+            deallocate();
+        } catch (...) {  // an allocator that fails to take a buffer back must not end the process
+        }
+    }
+    if (step.p != step.inlineSteps) freeShape();
+}
+
+inline Mat& Mat::operator=(const Mat& m) {
+    if (this != &m) {
+        if (m.u) detail::addRefs(m.u, detail::HostRef);
+        release();
+        flags = m.flags;
+        if (dims <= 2 && m.dims <= 2)
+            shareRows(m);
+        else
+            copySize(m);
+        data = m.data;
+        datastart = m.datastart;
+        datatail = m.datatail;
+        datacap = m.datacap;
+        allocator = m.allocator;
+        u = m.u;
+    }
+    return *this;
+}
+
+inline Mat& Mat::operator=(Mat&& m) {
+    if (this == &m) return *this;
+    release();
+    if (step.p != step.inlineSteps) freeShape();
+    flags = m.flags;
+    if (m.dims <= 2) {
+        shareRows(m);
+    } else {  // the block of sizes and steps changes hands
+        dims = m.dims;
+        rows = cols = -1;
+        size.p = m.size.p;
+        step.p = m.step.p;
+        m.size.p = &m.rows;
+        m.step.p = m.step.inlineSteps;
+    }
+    data = m.data;
+    datastart = m.datastart;
+    datatail = m.datatail;
+    datacap = m.datacap;
+    allocator = m.allocator;
+    u = m.u;
+    m.resetHeader();
+    return *this;
+}
+
+inline void Mat::resetHeader() noexcept {
+    flags = HEADER_MAGIC;
+    dims = rows = cols = 0;
+    data = datastart = datatail = datacap = nullptr;
+    allocator = nullptr;
+    u = nullptr;
+}
+
+inline void Mat::release() {
+    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) deallocate();
+    u = nullptr;
+    data = datastart = datatail = datacap = nullptr;
+    for (int i = 0; i < dims; i++) size.p[i] = 0;
+}
+
+inline void Mat::create(int rows_, int cols_, int type_) {
+    if (dims <= 2 && rows == rows_ && cols == cols_ && type() == KX_MAT_TYPE(type_) && data) return;
+    const int sizes[] = {rows_, cols_};
+    create(2, sizes, type_);
+}
+inline void Mat::create(Size size_, int type_) { create(size_.height, size_.width, type_); }
+inline void Mat::create(const std::vector<int>& sizes, int type_) {
+    create(static_cast<int>(sizes.size()), sizes.data(), type_);
+}
+inline void Mat::updateContinuityFlag() { flags = kx::updateContinuityFlag(flags, dims, size.p, step.p); }
+
+inline size_t Mat::total() const {
+    if (dims <= 2) return static_cast<size_t>(rows) * static_cast<size_t>(cols);
+    size_t n = 1;
+    for (int i = 0; i < dims; i++) n *= static_cast<size_t>(size[i]);
+    return n;
+}
+
+template <class T>
+Mat::Mat(const std::vector<T>& elements, bool copyData) : Mat() {
+    if (elements.empty()) {
+        flags |= DataType<T>::type;
+        return;
+    }
+    KX_Assert(elements.size() <= static_cast<size_t>(INT_MAX));
+    Mat header(static_cast<int>(elements.size()), 1, DataType<T>::type, const_cast<T*>(elements.data()));
+    *this = copyData ? header.clone() : std::move(header);
+}
+
+template <class T, size_t n>
+Mat::Mat(const std::array<T, n>& elements, bool copyData) : Mat() {
+    Mat header(static_cast<int>(n), 1, DataType<T>::type, const_cast<T*>(elements.data()));
+    *this = copyData ? header.clone() : std::move(header);
+}
+
+template <class T, int m, int n>
+Mat::Mat(const Matx<T, m, n>& values, bool copyData) : Mat() {
+    Mat header(m, n, DataType<T>::type, const_cast<T*>(values.val));
+    *this = copyData ? header.clone() : std::move(header);
+}
+
+inline const uchar* Mat::address(int i0) const {
+    KX_DbgAssert(i0 == 0 || (data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0])));
+    return data + step.p[0] * i0;
+}
+inline const uchar* Mat::address(int i0, int i1) const {
+    KX_DbgAssert(dims >= 2 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
+                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]));
+    return data + step.p[0] * i0 + step.p[1] * i1;
+}
+inline const uchar* Mat::address(int i0, int i1, int i2) const {
+    KX_DbgAssert(dims >= 3 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
+                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]) &&
+                 static_cast<unsigned>(i2) < static_cast<unsigned>(size[2]));
+    return data + step.p[0] * i0 + step.p[1] * i1 + step.p[2] * i2;
+}
+inline const uchar* Mat::address(const int* idx) const {
+    const uchar* p = data;
+    for (int i = 0; i < dims; i++) {
+        KX_DbgAssert(data && static_cast<unsigned>(idx[i]) < static_cast<unsigned>(size[i]));
+        p += step.p[i] * idx[i];
+    }
+    return p;
+}
+
+template <class T>
+const T& Mat::element(int i) const {
+    KX_DbgAssert(dims <= 2 && sizeof(T) == elemSize() && static_cast<unsigned>(i) < total());
+    if (isContinuous() || rows == 1) return reinterpret_cast<const T*>(data)[i];
+    if (cols == 1) return *reinterpret_cast<const T*>(data + step.p[0] * i);
+    return *reinterpret_cast<const T*>(address(i / cols, i % cols));
+}
+template <class T>
+const T& Mat::element(int i0, int i1) const {
+    KX_DbgAssert(sizeof(T) == elemSize());
+    KX_DbgAssert(dims >= 2 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
+                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]));
+    return reinterpret_cast<const T*>(data + step.p[0] * i0)[i1];
+}
+template <class T>
+const T& Mat::element(int i0, int i1, int i2) const {
+    KX_DbgAssert(sizeof(T) == elemSize());
+    return *reinterpret_cast<const T*>(address(i0, i1, i2));
+}
+template <class T>
+const T& Mat::element(const int* idx) const {
+    KX_DbgAssert(sizeof(T) == elemSize());
+    return *reinterpret_cast<const T*>(address(idx));
+}
+template <class T>
+const T& Mat::element(Point p) const {
+    return element<T>(p.y, p.x);
+}
+template <class T, int n>
+const T& Mat::element(const Vec<int, n>& idx) const {
+    KX_DbgAssert(n == dims);
+    return element<T>(idx.val);
+}
+
+template <class T>
+void Mat::push_back(const T& elem) {
+    if (!data) {
+        *this = Mat(1, 1, DataType<T>::type, const_cast<T*>(&elem)).clone();
+        return;
+    }
+    KX_Assert(DataType<T>::type == type() && cols == 1);
+    push_back_(&elem);
+}
+
+// Typed iteration. The iterator is a random-access one over any array, views included.
+template <class T>
+class MatIterator_ : public MatConstIterator {
+public:
+    using iterator_category = std::random_access_iterator_tag;
+    using value_type = std::remove_const_t<T>;
+    using difference_type = ptrdiff_t;
+    using pointer = T*;
+    using reference = T&;
+
+    MatIterator_() = default;
+    explicit MatIterator_(const Mat* array) : MatConstIterator(array) {}
+
+    T& operator*() const { return *reinterpret_cast<T*>(const_cast<uchar*>(ptr)); }
+    T* operator->() const { return &**this; }
+    T& operator[](ptrdiff_t i) const { return *(*this + i); }
+    MatIterator_& operator++() {
+        MatConstIterator::operator++();
+        return *this;
+    }
+    MatIterator_& operator--() {
+        MatConstIterator::operator--();
+        return *this;
+    }
+    MatIterator_ operator++(int) {
+        MatIterator_ before = *this;
+        ++*this;
+        return before;
+    }
+    MatIterator_ operator--(int) {
+        MatIterator_ before = *this;
+        --*this;
+        return before;
+    }
+    MatIterator_& operator+=(ptrdiff_t n) {
+        seek(n, true);
+        return *this;
+    }
+    MatIterator_& operator-=(ptrdiff_t n) { return *this += -n; }
+    friend MatIterator_ operator+(MatIterator_ it, ptrdiff_t n) { return it += n; }
+    friend MatIterator_ operator+(ptrdiff_t n, MatIterator_ it) { return it += n; }
+    friend MatIterator_ operator-(MatIterator_ it, ptrdiff_t n) { return it -= n; }
+    friend ptrdiff_t operator-(const MatIterator_& a, const MatIterator_& b) { return a.lpos() - b.lpos(); }
+    friend bool operator<(const MatIterator_& a, const MatIterator_& b) { return a.ptr < b.ptr; }
+    friend bool operator>(const MatIterator_& a, const MatIterator_& b) { return b < a; }
+    friend bool operator<=(const MatIterator_& a, const MatIterator_& b) { return !(b < a); }
+    friend bool operator>=(const MatIterator_& a, const MatIterator_& b) { return !(a < b); }
+};
+
+template <class T>
+MatIterator_<T> Mat::begin() {
+    KX_DbgAssert(empty() || sizeof(T) == elemSize());
+    return MatIterator_<T>(this);
+}
+template <class T>
+MatIterator_<T> Mat::end() {
+    return begin<T>() + static_cast<ptrdiff_t>(empty() ? 0 : total());
+}
+template <class T>
+MatConstIterator_<T> Mat::begin() const {
+    KX_DbgAssert(empty() || sizeof(T) == elemSize());
+    return MatConstIterator_<T>(this);
+}
+template <class T>
+MatConstIterator_<T> Mat::end() const {
+    return begin<T>() + static_cast<ptrdiff_t>(empty() ? 0 : total());
+}
+
+template <class T>
+Mat_<T>::Mat_(int rows_, int cols_, const T& value) : Mat_(rows_, cols_) {
+    for (int y = 0; y < rows; y++) std::fill_n((*this)[y], cols, value);
+}
+
+template <class T>
+Mat_<T>::Mat_(std::initializer_list<std::initializer_list<T>> values)
+    : Mat_(static_cast<int>(values.size()), values.size() ? static_cast<int>(values.begin()->size()) : 0) {
+    int y = 0;
+    for (const auto& row : values) {
+        KX_Check(static_cast<int>(row.size()) == cols, "every row has the same number of elements");
+        std::copy(row.begin(), row.end(), (*this)[y++]);
+    }
+}
+
+template <class T>
+Mat_<T>& Mat_<T>::operator=(const Mat& m) {
+    constexpr int t = DataType<T>::type;
+    if (m.empty()) {
+        release();
+        flags = (flags & ~KX_MAT_TYPE_MASK) | t;
+    } else if (m.type() == t) {
+        Mat::operator=(m);
+    } else if (m.depth() == DataType<T>::depth) {  // the same numbers, grouped otherwise
+        Mat::operator=(m.reshape(DataType<T>::channels, m.dims, nullptr));
+    } else {
+        KX_Assert(DataType<T>::channels == m.channels());
+        Mat::operator=(detail::converted(m, t));
+    }
+    return *this;
+}
+
+}  // namespace kx

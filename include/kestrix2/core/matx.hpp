@@ -1,0 +1,216 @@
+// Small matrices and vectors of a fixed size, held by value. Elements lie row by row in `val`.
+#pragma once
+
+#include <type_traits>
+
+#include "kestrix2/core/error.hpp"
+#include "kestrix2/core/traits.hpp"
+
+namespace kx {
+
+template <class T, int m, int n>
+class Matx {
+public:
+    using value_type = T;
+    static constexpr int rows = m, cols = n, channels = m * n;
+
+    constexpr Matx() = default;
+    template <class... Rest, class = std::enable_if_t<(sizeof...(Rest) < m * n) &&
+                                                      (std::is_convertible_v<Rest, T> && ...)>>
+    constexpr Matx(T v0, Rest... rest) : val{v0, static_cast<T>(rest)...} {}
+    explicit constexpr Matx(const T* values) {
+        for (int i = 0; i < channels; i++) val[i] = values[i];
+    }
+
+    static constexpr Matx all(T v) {
+        Matx r;
+        for (T& e : r.val) e = v;
+        return r;
+    }
+    static constexpr Matx zeros() { return {}; }
+    static constexpr Matx ones() { return all(1); }
+    static constexpr Matx eye() {
+        Matx r;
+        for (int i = 0; i < m && i < n; i++) r(i, i) = 1;
+        return r;
+    }
+
+    constexpr const T& operator()(int row, int col) const { return val[row * n + col]; }
+    constexpr T& operator()(int row, int col) { return val[row * n + col]; }
+    constexpr const T& operator()(int i) const { return val[i]; }
+    constexpr T& operator()(int i) { return val[i]; }
+
+    template <class U>
+    constexpr operator Matx<U, m, n>() const {
+        Matx<U, m, n> r;
+        for (int i = 0; i < channels; i++) r.val[i] = saturate_cast<U>(val[i]);
+        return r;
+    }
+    constexpr Matx<T, 1, n> row(int i) const { return Matx<T, 1, n>(val + i * n); }
+    constexpr Matx<T, m, 1> col(int j) const {
+        Matx<T, m, 1> r;
+        for (int i = 0; i < m; i++) r(i) = (*this)(i, j);
+        return r;
+    }
+    constexpr Matx<T, n, m> t() const {
+        Matx<T, n, m> r;
+        for (int i = 0; i < m; i++)
+            for (int j = 0; j < n; j++) r(j, i) = (*this)(i, j);
+        return r;
+    }
+    constexpr T dot(const Matx& b) const {
+        T s = 0;
+        for (int i = 0; i < channels; i++) s += val[i] * b.val[i];
+        return s;
+    }
+    constexpr Matx mul(const Matx& b) const {  // element by element
+        Matx r;
+        for (int i = 0; i < channels; i++) r.val[i] = saturate_cast<T>(val[i] * b.val[i]);
+        return r;
+    }
+
+    friend constexpr bool operator==(const Matx& a, const Matx& b) {
+        for (int i = 0; i < channels; i++)
+            if (a.val[i] != b.val[i]) return false;
+        return true;
+    }
+    friend constexpr bool operator!=(const Matx& a, const Matx& b) { return !(a == b); }
+
+    T val[m * n] = {};
+};
+
+template <class T, int n>
+class Vec : public Matx<T, n, 1> {
+public:
+    using Matx<T, n, 1>::Matx;
+    constexpr Vec() = default;
+    constexpr Vec(const Matx<T, n, 1>& v) : Matx<T, n, 1>(v) {}
+
+    constexpr const T& operator[](int i) const { return this->val[i]; }
+    constexpr T& operator[](int i) { return this->val[i]; }
+
+    constexpr Vec cross(const Vec& b) const {
+        static_assert(n == 3, "the cross product is one of three-element vectors");
+        const T* a = this->val;
+        return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+    }
+};
+
+namespace detail {
+
+// Matx for any shape but a column; a column of a Vec stays a Vec.
+template <class M, class F>
+constexpr M eachElement(const M& a, const M& b, F f) {
+    M r;
+    for (int i = 0; i < M::channels; i++) r.val[i] = saturate_cast<typename M::value_type>(f(a.val[i], b.val[i]));
+    return r;
+}
+
+template <class M>
+struct IsMatx : std::false_type {};
+template <class T, int m, int n>
+struct IsMatx<Matx<T, m, n>> : std::true_type {};
+template <class T, int n>
+struct IsMatx<Vec<T, n>> : std::true_type {};
+template <class M>
+using IfMatx = std::enable_if_t<IsMatx<M>::value, int>;
+
+}  // namespace detail
+
+template <class M, detail::IfMatx<M> = 0>
+constexpr M operator+(const M& a, const M& b) {
+    return detail::eachElement(a, b, [](auto x, auto y) { return x + y; });
+}
+template <class M, detail::IfMatx<M> = 0>
+constexpr M operator-(const M& a, const M& b) {
+    return detail::eachElement(a, b, [](auto x, auto y) { return x - y; });
+}
+template <class M, detail::IfMatx<M> = 0>
+constexpr M operator-(const M& a) {
+    return M() - a;
+}
+template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
+constexpr M operator*(const M& a, S s) {
+    return detail::eachElement(a, a, [s](auto x, auto) { return x * s; });
+}
+template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
+constexpr M operator*(S s, const M& a) {
+    return a * s;
+}
+template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
+constexpr M operator/(const M& a, S s) {
+    return detail::eachElement(a, a, [s](auto x, auto) { return x / s; });
+}
+template <class M, detail::IfMatx<M> = 0>
+constexpr M& operator+=(M& a, const M& b) {
+    return a = a + b;
+}
+template <class M, detail::IfMatx<M> = 0>
+constexpr M& operator-=(M& a, const M& b) {
+    return a = a - b;
+}
+template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
+constexpr M& operator*=(M& a, S s) {
+    return a = a * s;
+}
+
+// The matrix product.
+template <class T, int m, int l, int n>
+constexpr Matx<T, m, n> operator*(const Matx<T, m, l>& a, const Matx<T, l, n>& b) {
+    Matx<T, m, n> r;
+    for (int i = 0; i < m; i++)
+        for (int j = 0; j < n; j++)
+            for (int k = 0; k < l; k++) r(i, j) += a(i, k) * b(k, j);
+    return r;
+}
+template <class T, int m, int n>
+constexpr Vec<T, m> operator*(const Matx<T, m, n>& a, const Vec<T, n>& b) {
+    return Vec<T, m>(a * static_cast<const Matx<T, n, 1>&>(b));
+}
+
+// Square root of the sum of squares.
+template <class T, int m, int n>
+double norm(const Matx<T, m, n>& a) {
+    double s = 0;
+    for (T v : a.val) s += (double)v * v;
+    return std::sqrt(s);
+}
+
+template <class T, int m, int n>
+struct DataType<Matx<T, m, n>> : DataTypeOf<T, m * n> {};
+template <class T, int n>
+struct DataType<Vec<T, n>> : DataTypeOf<T, n> {};
+
+using Vec2b = Vec<uchar, 2>;
+using Vec3b = Vec<uchar, 3>;
+using Vec4b = Vec<uchar, 4>;
+using Vec2s = Vec<short, 2>;
+using Vec3s = Vec<short, 3>;
+using Vec4s = Vec<short, 4>;
+using Vec2w = Vec<ushort, 2>;
+using Vec3w = Vec<ushort, 3>;
+using Vec4w = Vec<ushort, 4>;
+using Vec2i = Vec<int, 2>;
+using Vec3i = Vec<int, 3>;
+using Vec4i = Vec<int, 4>;
+using Vec2f = Vec<float, 2>;
+using Vec3f = Vec<float, 3>;
+using Vec4f = Vec<float, 4>;
+using Vec6f = Vec<float, 6>;
+using Vec2d = Vec<double, 2>;
+using Vec3d = Vec<double, 3>;
+using Vec4d = Vec<double, 4>;
+using Vec6d = Vec<double, 6>;
+
+using Matx22f = Matx<float, 2, 2>;
+using Matx23f = Matx<float, 2, 3>;
+using Matx33f = Matx<float, 3, 3>;
+using Matx34f = Matx<float, 3, 4>;
+using Matx44f = Matx<float, 4, 4>;
+using Matx22d = Matx<double, 2, 2>;
+using Matx23d = Matx<double, 2, 3>;
+using Matx33d = Matx<double, 3, 3>;
+using Matx34d = Matx<double, 3, 4>;
+using Matx44d = Matx<double, 4, 4>;
+
+}  // namespace kx

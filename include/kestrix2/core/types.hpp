@@ -1,0 +1,333 @@
+// The small values that operations take and return: points, sizes, rectangles, ranges, scalars, criteria.
+//
+// All are plain aggregates of numbers, usable in constant expressions. Conversions between element types saturate.
+#pragma once
+
+#include <algorithm>
+#include <cmath>
+#include <memory>
+#include <string>
+
+#include "kestrix2/core/defs.h"
+#include "kestrix2/core/float16.hpp"
+#include "kestrix2/core/saturate.hpp"
+
+namespace kx {
+
+using String = std::string;
+
+template <class T>
+using Ptr = std::shared_ptr<T>;
+
+template <class T, class... Args>
+Ptr<T> makePtr(Args&&... args) {
+    return std::make_shared<T>(std::forward<Args>(args)...);
+}
+
+template <class T>
+struct Complex {
+    T re = 0, im = 0;
+
+    constexpr Complex() = default;
+    constexpr Complex(T re_, T im_ = 0) : re(re_), im(im_) {}
+
+    constexpr Complex conj() const { return {re, -im}; }
+    friend constexpr bool operator==(Complex a, Complex b) { return a.re == b.re && a.im == b.im; }
+    friend constexpr bool operator!=(Complex a, Complex b) { return !(a == b); }
+    friend constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
+    friend constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
+    friend constexpr Complex operator-(Complex a) { return {-a.re, -a.im}; }
+    friend constexpr Complex operator*(Complex a, Complex b) {
+        return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
+    }
+    friend constexpr Complex operator*(Complex a, T s) { return {a.re * s, a.im * s}; }
+    friend constexpr Complex operator*(T s, Complex a) { return a * s; }
+    friend constexpr Complex operator/(Complex a, Complex b) {
+        const T scale = T(1) / (b.re * b.re + b.im * b.im);
+        return {(a.re * b.re + a.im * b.im) * scale, (a.im * b.re - a.re * b.im) * scale};
+    }
+};
+using Complexf = Complex<float>;
+using Complexd = Complex<double>;
+
+template <class T>
+struct Size_ {
+    T width = 0, height = 0;
+
+    constexpr Size_() = default;
+    constexpr Size_(T width_, T height_) : width(width_), height(height_) {}
+
+    constexpr T area() const { return width * height; }
+    constexpr bool empty() const { return width <= 0 || height <= 0; }
+    template <class U>
+    constexpr operator Size_<U>() const {
+        return {saturate_cast<U>(width), saturate_cast<U>(height)};
+    }
+    friend constexpr bool operator==(const Size_& a, const Size_& b) {
+        return a.width == b.width && a.height == b.height;
+    }
+    friend constexpr bool operator!=(const Size_& a, const Size_& b) { return !(a == b); }
+};
+using Size2i = Size_<int>;
+using Size2l = Size_<int64>;
+using Size2f = Size_<float>;
+using Size2d = Size_<double>;
+using Size = Size2i;
+
+template <class T>
+struct Rect_;
+
+template <class T>
+struct Point_ {
+    T x = 0, y = 0;
+
+    constexpr Point_() = default;
+    constexpr Point_(T x_, T y_) : x(x_), y(y_) {}
+    constexpr explicit Point_(const Size_<T>& s) : x(s.width), y(s.height) {}
+
+    template <class U>
+    constexpr operator Point_<U>() const {
+        return {saturate_cast<U>(x), saturate_cast<U>(y)};
+    }
+    constexpr T dot(const Point_& p) const { return saturate_cast<T>(x * p.x + y * p.y); }
+    constexpr double ddot(const Point_& p) const { return (double)x * p.x + (double)y * p.y; }
+    constexpr double cross(const Point_& p) const { return (double)x * p.y - (double)y * p.x; }
+    constexpr bool inside(const Rect_<T>& r) const { return r.contains(*this); }
+
+    constexpr Point_& operator+=(const Point_& p) { return *this = *this + p; }
+    constexpr Point_& operator-=(const Point_& p) { return *this = *this - p; }
+    template <class U>
+    constexpr Point_& operator*=(U s) {
+        return *this = *this * s;
+    }
+    template <class U>
+    constexpr Point_& operator/=(U s) {
+        return *this = *this / s;
+    }
+    friend constexpr bool operator==(const Point_& a, const Point_& b) { return a.x == b.x && a.y == b.y; }
+    friend constexpr bool operator!=(const Point_& a, const Point_& b) { return !(a == b); }
+    friend constexpr Point_ operator+(const Point_& a, const Point_& b) {
+        return {saturate_cast<T>(a.x + b.x), saturate_cast<T>(a.y + b.y)};
+    }
+    friend constexpr Point_ operator-(const Point_& a, const Point_& b) {
+        return {saturate_cast<T>(a.x - b.x), saturate_cast<T>(a.y - b.y)};
+    }
+    friend constexpr Point_ operator-(const Point_& a) { return {saturate_cast<T>(-a.x), saturate_cast<T>(-a.y)}; }
+    template <class U>
+    friend constexpr Point_ operator*(const Point_& a, U s) {
+        return {saturate_cast<T>(a.x * s), saturate_cast<T>(a.y * s)};
+    }
+    template <class U>
+    friend constexpr Point_ operator*(U s, const Point_& a) {
+        return a * s;
+    }
+    template <class U>
+    friend constexpr Point_ operator/(const Point_& a, U s) {
+        return {saturate_cast<T>(a.x / s), saturate_cast<T>(a.y / s)};
+    }
+};
+using Point2i = Point_<int>;
+using Point2l = Point_<int64>;
+using Point2f = Point_<float>;
+using Point2d = Point_<double>;
+using Point = Point2i;
+
+template <class T>
+double norm(const Point_<T>& p) {
+    return std::sqrt(p.ddot(p));
+}
+
+template <class T>
+struct Point3_ {
+    T x = 0, y = 0, z = 0;
+
+    constexpr Point3_() = default;
+    constexpr Point3_(T x_, T y_, T z_) : x(x_), y(y_), z(z_) {}
+    constexpr explicit Point3_(const Point_<T>& p, T z_ = 0) : x(p.x), y(p.y), z(z_) {}
+
+    template <class U>
+    constexpr operator Point3_<U>() const {
+        return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(z)};
+    }
+    constexpr T dot(const Point3_& p) const { return saturate_cast<T>(x * p.x + y * p.y + z * p.z); }
+    constexpr double ddot(const Point3_& p) const { return (double)x * p.x + (double)y * p.y + (double)z * p.z; }
+    constexpr Point3_ cross(const Point3_& p) const {
+        return {y * p.z - z * p.y, z * p.x - x * p.z, x * p.y - y * p.x};
+    }
+
+    friend constexpr bool operator==(const Point3_& a, const Point3_& b) {
+        return a.x == b.x && a.y == b.y && a.z == b.z;
+    }
+    friend constexpr bool operator!=(const Point3_& a, const Point3_& b) { return !(a == b); }
+    friend constexpr Point3_ operator+(const Point3_& a, const Point3_& b) {
+        return {saturate_cast<T>(a.x + b.x), saturate_cast<T>(a.y + b.y), saturate_cast<T>(a.z + b.z)};
+    }
+    friend constexpr Point3_ operator-(const Point3_& a, const Point3_& b) {
+        return {saturate_cast<T>(a.x - b.x), saturate_cast<T>(a.y - b.y), saturate_cast<T>(a.z - b.z)};
+    }
+    friend constexpr Point3_ operator-(const Point3_& a) { return Point3_() - a; }
+    template <class U>
+    friend constexpr Point3_ operator*(const Point3_& a, U s) {
+        return {saturate_cast<T>(a.x * s), saturate_cast<T>(a.y * s), saturate_cast<T>(a.z * s)};
+    }
+    template <class U>
+    friend constexpr Point3_ operator*(U s, const Point3_& a) {
+        return a * s;
+    }
+};
+using Point3i = Point3_<int>;
+using Point3f = Point3_<float>;
+using Point3d = Point3_<double>;
+
+// Covers x to x + width - 1 and y to y + height - 1. Intersection `&`, smallest common rectangle `|`, shift `+ Point`,
+// growth `+ Size`.
+template <class T>
+struct Rect_ {
+    T x = 0, y = 0, width = 0, height = 0;
+
+    constexpr Rect_() = default;
+    constexpr Rect_(T x_, T y_, T width_, T height_) : x(x_), y(y_), width(width_), height(height_) {}
+    constexpr Rect_(const Point_<T>& org, const Size_<T>& sz) : Rect_(org.x, org.y, sz.width, sz.height) {}
+    constexpr Rect_(const Point_<T>& a, const Point_<T>& b)
+        : Rect_(std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x) - std::min(a.x, b.x),
+                std::max(a.y, b.y) - std::min(a.y, b.y)) {}
+
+    constexpr Point_<T> tl() const { return {x, y}; }
+    constexpr Point_<T> br() const { return {x + width, y + height}; }
+    constexpr Size_<T> size() const { return {width, height}; }
+    constexpr T area() const { return width * height; }
+    constexpr bool empty() const { return width <= 0 || height <= 0; }
+    constexpr bool contains(const Point_<T>& p) const {
+        return x <= p.x && p.x < x + width && y <= p.y && p.y < y + height;
+    }
+    template <class U>
+    constexpr operator Rect_<U>() const {
+        return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(width), saturate_cast<U>(height)};
+    }
+
+    friend constexpr bool operator==(const Rect_& a, const Rect_& b) {
+        return a.x == b.x && a.y == b.y && a.width == b.width && a.height == b.height;
+    }
+    friend constexpr bool operator!=(const Rect_& a, const Rect_& b) { return !(a == b); }
+    friend constexpr Rect_ operator+(const Rect_& r, const Point_<T>& p) {
+        return {r.x + p.x, r.y + p.y, r.width, r.height};
+    }
+    friend constexpr Rect_ operator-(const Rect_& r, const Point_<T>& p) {
+        return {r.x - p.x, r.y - p.y, r.width, r.height};
+    }
+    friend constexpr Rect_ operator+(const Rect_& r, const Size_<T>& s) {
+        return {r.x, r.y, r.width + s.width, r.height + s.height};
+    }
+    friend constexpr Rect_ operator&(const Rect_& a, const Rect_& b) {
+        const T x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
+        const T x2 = std::min(a.x + a.width, b.x + b.width), y2 = std::min(a.y + a.height, b.y + b.height);
+        return x2 <= x1 || y2 <= y1 ? Rect_() : Rect_(x1, y1, x2 - x1, y2 - y1);
+    }
+    friend constexpr Rect_ operator|(const Rect_& a, const Rect_& b) {
+        if (a.empty()) return b;
+        if (b.empty()) return a;
+        const T x1 = std::min(a.x, b.x), y1 = std::min(a.y, b.y);
+        return {x1, y1, std::max(a.x + a.width, b.x + b.width) - x1, std::max(a.y + a.height, b.y + b.height) - y1};
+    }
+    constexpr Rect_& operator&=(const Rect_& r) { return *this = *this & r; }
+    constexpr Rect_& operator|=(const Rect_& r) { return *this = *this | r; }
+    constexpr Rect_& operator+=(const Point_<T>& p) { return *this = *this + p; }
+    constexpr Rect_& operator-=(const Point_<T>& p) { return *this = *this - p; }
+    constexpr Rect_& operator+=(const Size_<T>& s) { return *this = *this + s; }
+};
+using Rect2i = Rect_<int>;
+using Rect2f = Rect_<float>;
+using Rect2d = Rect_<double>;
+using Rect = Rect2i;
+
+// A rectangle turned about its centre, clockwise in image coordinates, by `angle` degrees.
+struct RotatedRect {
+    Point2f center;
+    Size2f size;
+    float angle = 0;
+
+    constexpr RotatedRect() = default;
+    constexpr RotatedRect(const Point2f& center_, const Size2f& size_, float angle_)
+        : center(center_), size(size_), angle(angle_) {}
+};
+
+// Half-open index range; `all()` stands for a whole dimension.
+struct Range {
+    int start = 0, end = 0;
+
+    constexpr Range() = default;
+    constexpr Range(int start_, int end_) : start(start_), end(end_) {}
+
+    static constexpr Range all() { return {INT_MIN, INT_MAX}; }
+    constexpr int size() const { return end - start; }
+    constexpr bool empty() const { return start == end; }
+    friend constexpr bool operator==(const Range& a, const Range& b) { return a.start == b.start && a.end == b.end; }
+    friend constexpr bool operator!=(const Range& a, const Range& b) { return !(a == b); }
+    friend constexpr Range operator+(const Range& r, int d) { return {r.start + d, r.end + d}; }
+    friend constexpr Range operator-(const Range& r, int d) { return r + -d; }
+    friend constexpr Range operator&(const Range& a, const Range& b) {
+        const int start = std::max(a.start, b.start);
+        return {start, std::max(start, std::min(a.end, b.end))};
+    }
+};
+
+// Four numbers: a pixel value of up to four channels, a border, a color.
+template <class T>
+struct Scalar_ {
+    T val[4] = {0, 0, 0, 0};
+
+    constexpr Scalar_() = default;
+    constexpr Scalar_(T v0) : val{v0, 0, 0, 0} {}
+    constexpr Scalar_(T v0, T v1, T v2 = 0, T v3 = 0) : val{v0, v1, v2, v3} {}
+
+    static constexpr Scalar_ all(T v) { return {v, v, v, v}; }
+    constexpr T& operator[](int i) { return val[i]; }
+    constexpr const T& operator[](int i) const { return val[i]; }
+    template <class U>
+    constexpr operator Scalar_<U>() const {
+        return {saturate_cast<U>(val[0]), saturate_cast<U>(val[1]), saturate_cast<U>(val[2]), saturate_cast<U>(val[3])};
+    }
+    constexpr bool isReal() const { return val[1] == 0 && val[2] == 0 && val[3] == 0; }
+
+    friend constexpr bool operator==(const Scalar_& a, const Scalar_& b) {
+        return a.val[0] == b.val[0] && a.val[1] == b.val[1] && a.val[2] == b.val[2] && a.val[3] == b.val[3];
+    }
+    friend constexpr bool operator!=(const Scalar_& a, const Scalar_& b) { return !(a == b); }
+    friend constexpr Scalar_ operator+(const Scalar_& a, const Scalar_& b) {
+        return {saturate_cast<T>(a.val[0] + b.val[0]), saturate_cast<T>(a.val[1] + b.val[1]),
+                saturate_cast<T>(a.val[2] + b.val[2]), saturate_cast<T>(a.val[3] + b.val[3])};
+    }
+    friend constexpr Scalar_ operator-(const Scalar_& a, const Scalar_& b) {
+        return {saturate_cast<T>(a.val[0] - b.val[0]), saturate_cast<T>(a.val[1] - b.val[1]),
+                saturate_cast<T>(a.val[2] - b.val[2]), saturate_cast<T>(a.val[3] - b.val[3])};
+    }
+    friend constexpr Scalar_ operator-(const Scalar_& a) {
+        return {saturate_cast<T>(-a.val[0]), saturate_cast<T>(-a.val[1]), saturate_cast<T>(-a.val[2]),
+                saturate_cast<T>(-a.val[3])};
+    }
+    friend constexpr Scalar_ operator*(const Scalar_& a, T s) {
+        return {saturate_cast<T>(a.val[0] * s), saturate_cast<T>(a.val[1] * s), saturate_cast<T>(a.val[2] * s),
+                saturate_cast<T>(a.val[3] * s)};
+    }
+    friend constexpr Scalar_ operator*(T s, const Scalar_& a) { return a * s; }
+};
+using Scalar = Scalar_<double>;
+
+// When an iterative method stops: after `maxCount` steps, once it moves by less than `epsilon`, or whichever is first.
+struct TermCriteria {
+    enum Type { COUNT = 1, MAX_ITER = COUNT, EPS = 2 };
+
+    int type = 0;
+    int maxCount = 0;
+    double epsilon = 0;
+
+    constexpr TermCriteria() = default;
+    constexpr TermCriteria(int type_, int maxCount_, double epsilon_)
+        : type(type_), maxCount(maxCount_), epsilon(epsilon_) {}
+    constexpr bool isValid() const {
+        const bool count = (type & COUNT) && maxCount > 0, eps = (type & EPS) && !(epsilon != epsilon);
+        return count || eps;
+    }
+};
+
+}  // namespace kx

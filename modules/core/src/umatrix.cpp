@@ -1,0 +1,239 @@
+// The device-side array: its header, its views, and the bridges between host and device headers.
+#include <cstdio>
+
+#include "array_header.hpp"
+
+namespace kx {
+
+UMat::UMat(UMatUsageFlags usage) noexcept
+    : flags(Mat::HEADER_MAGIC),
+      dims(0),
+      rows(0),
+      cols(0),
+      allocator(nullptr),
+      usageFlags(usage),
+      u(nullptr),
+      offset(0),
+      size(&rows) {}
+
+UMat::UMat() noexcept : UMat(USAGE_DEFAULT) {}
+UMat::UMat(int rows_, int cols_, int type_, UMatUsageFlags usage) : UMat(usage) { create(rows_, cols_, type_, usage); }
+UMat::UMat(Size size_, int type_, UMatUsageFlags usage) : UMat(size_.height, size_.width, type_, usage) {}
+UMat::UMat(int ndims, const int* sizes, int type_, UMatUsageFlags usage) : UMat(usage) {
+    create(ndims, sizes, type_, usage);
+}
+
+UMat::UMat(const UMat& m) : UMat(m.usageFlags) {
+    flags = m.flags;
+    header::copySize(*this, m);
+    allocator = m.allocator;
+    offset = m.offset;
+    if (m.u) detail::addRefs(m.u, detail::DeviceRef);
+    u = m.u;
+}
+
+UMat::UMat(UMat&& m) noexcept : UMat() { *this = std::move(m); }
+
+UMat::~UMat() {
+    if (u && detail::addRefs(u, -detail::DeviceRef) == detail::DeviceRef) {
+        try {
+            deallocate();
+        } catch (...) {  // an allocator that fails to take a buffer back must not end the process
+        }
+    }
+    header::freeShape(*this);
+}
+
+UMat& UMat::operator=(const UMat& m) {
+    if (this != &m) {
+        if (m.u) detail::addRefs(m.u, detail::DeviceRef);
+        release();
+        flags = m.flags;
+        header::copySize(*this, m);
+        allocator = m.allocator;
+        if (usageFlags == USAGE_DEFAULT) usageFlags = m.usageFlags;
+        u = m.u;
+        offset = m.offset;
+    }
+    return *this;
+}
+
+UMat& UMat::operator=(UMat&& m) {
+    if (this == &m) return *this;
+    UMat taken;
+    swap(taken, m);
+    release();
+    swap(*this, taken);
+    usageFlags = m.usageFlags;
+    return *this;
+}
+
+void swap(UMat& a, UMat& b) {  // usage flags stay with their headers
+    header::swapShape(a, b);
+    std::swap(a.flags, b.flags);
+    std::swap(a.allocator, b.allocator);
+    std::swap(a.u, b.u);
+    std::swap(a.offset, b.offset);
+}
+
+UMat::UMat(const UMat& m, const Range& rowRange, const Range& colRange) : UMat() {
+    header::viewOfRows(*this, m, rowRange, colRange, __func__);
+}
+UMat::UMat(const UMat& m, const Rect& roi) : UMat() { header::viewOfRect(*this, m, roi, __func__); }
+UMat::UMat(const UMat& m, const Range* ranges) : UMat() { header::viewOfRanges(*this, m, ranges, __func__); }
+UMat::UMat(const UMat& m, const std::vector<Range>& ranges) : UMat() {
+    KX_Check(static_cast<int>(ranges.size()) == m.dims, "(int)ranges.size() == d");
+    header::viewOfRanges(*this, m, ranges.data(), __func__);
+}
+
+UMat UMat::diag(int d) const { return header::diag(*this, d); }
+void UMat::locateROI(Size& wholeSize, Point& ofs) const { header::locateROI(*this, wholeSize, ofs); }
+UMat& UMat::adjustROI(int dtop, int dbottom, int dleft, int dright) {
+    header::adjustROI(*this, dtop, dbottom, dleft, dright);
+    return *this;
+}
+UMat UMat::reshape(int cn, int rows_) const { return header::reshape(*this, cn, rows_); }
+UMat UMat::reshape(int cn, int newndims, const int* newsz) const {
+    return header::reshape(*this, cn, newndims, newsz);
+}
+int UMat::checkVector(int elemChannels, int depth_, bool requireContinuous) const {
+    return header::checkVector(*this, elemChannels, depth_, requireContinuous);
+}
+
+void setSize(UMat& m, int dims, const int* sizes, const size_t* steps, bool autoSteps) {
+    header::setSize(m, dims, sizes, steps, autoSteps);
+}
+void finalizeHdr(UMat& m) {
+    m.updateContinuityFlag();
+    if (m.dims > 2) m.rows = m.cols = -1;
+}
+void UMat::copySize(const UMat& m) { header::copySize(*this, m); }
+void UMat::updateContinuityFlag() { header::updateContinuityFlag(*this); }
+
+size_t UMat::total() const {
+    if (dims <= 2) return static_cast<size_t>(rows) * static_cast<size_t>(cols);
+    size_t n = 1;
+    for (int i = 0; i < dims; i++) n *= static_cast<size_t>(size[i]);
+    return n;
+}
+
+void UMat::create(int rows_, int cols_, int type_, UMatUsageFlags usage) {
+    const int sizes[] = {rows_, cols_};
+    create(2, sizes, type_, usage);
+}
+void UMat::create(Size size_, int type_, UMatUsageFlags usage) { create(size_.height, size_.width, type_, usage); }
+void UMat::create(const std::vector<int>& sizes, int type_, UMatUsageFlags usage) {
+    create(static_cast<int>(sizes.size()), sizes.data(), type_, usage);
+}
+
+void UMat::create(int d, const int* _sizes, int type_, UMatUsageFlags usage) {
+    usageFlags = usage;
+    KX_Assert(0 <= d && d <= KX_MAX_DIM && _sizes);
+    type_ = KX_MAT_TYPE(type_);
+    if (u && header::matches(*this, d, _sizes, type_)) return;
+    header::checkBytes(d, _sizes, type_);
+
+    int sizes[KX_MAX_DIM];  // `_sizes` may be the header's own, which are about to be cleared
+    std::copy(_sizes, _sizes + d, sizes);
+    release();
+    if (d == 0) return;
+    flags = type_ | Mat::HEADER_MAGIC;
+    setSize(*this, d, sizes, nullptr, true);
+    offset = 0;
+    if (total() > 0) {
+        u = header::allocateBuffer(*this, allocator, usageFlags);
+        detail::addRefs(u, detail::DeviceRef);
+        KX_Check(step[dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(flags)),
+                 "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
+    }
+    finalizeHdr(*this);
+}
+
+void UMat::release() {
+    if (u && detail::addRefs(u, -detail::DeviceRef) == detail::DeviceRef) deallocate();
+    u = nullptr;
+    for (int i = 0; i < dims; i++) size.p[i] = 0;
+}
+
+void UMat::deallocate() {
+    if (UMatData* const record = std::exchange(u, nullptr)) record->managingAllocator->deallocate(record);
+}
+
+MatAllocator* UMat::getStdAllocator() { return Mat::getDefaultAllocator(); }
+
+void UMat::ndoffset(size_t* ofs) const {
+    size_t left = offset;
+    for (int i = 0; i < dims; i++) {
+        ofs[i] = step[i] ? left / step[i] : 0;
+        left -= ofs[i] * step[i];
+    }
+}
+
+Mat UMat::getMat(AccessFlag access) const {
+    if (!u) return Mat();
+    Mat view;
+    const bool first = detail::addRefs(u, detail::HostRef) < detail::HostRef;
+    view.u = u;  // from here on `view` gives the reference back if anything fails
+    if (first) u->managingAllocator->map(u, access | READ_ACCESS | WRITE_ACCESS);
+    KX_Check(u->data, "u->data != 0 && \"Error mapping of UMat to host memory.\"");
+    setSize(view, dims, size.p, step.p, false);
+    view.flags = flags;
+    view.datastart = u->data;
+    view.data = u->data + offset;
+    view.datatail = view.datacap = u->data + u->byteSize;
+    return view;
+}
+
+void* UMat::handle(AccessFlag access) const {
+    if (!u) return nullptr;
+    KX_Assert(u->refcount == 0);
+    if (u->deviceCopyObsolete()) {
+        KX_Assert(!u->deviceCopyObsolete() || u->copyOnMap());
+        u->managingAllocator->unmap(u);
+    }
+    if (access & WRITE_ACCESS) u->stateFlags |= UMatData::HOST_COPY_OBSOLETE;
+    return u->handle;
+}
+
+UMat Mat::getUMat(AccessFlag access, UMatUsageFlags usage) const {
+    if (!data) return UMat();
+    if (data != datastart) {
+        Size whole;
+        Point ofs;
+        locateROI(whole, ofs);
+        KX_Check(ofs != Point(), "data == datastart");
+        Mat parent = *this;
+        parent.adjustROI(ofs.y, whole.height - rows - ofs.y, ofs.x, whole.width - cols - ofs.x);
+        return parent.getUMat(access, usage)(Rect(ofs.x, ofs.y, cols, rows));
+    }
+
+    access = access | READ_ACCESS | WRITE_ACCESS;
+    MatAllocator* const fallback = getDefaultAllocator();
+    UMatData* record = (allocator ? allocator : fallback)
+                           ->allocate(dims, size.p, type(), data, const_cast<size_t*>(step.p), access, usage);
+    UMat result;
+    detail::addRefs(record, detail::DeviceRef);
+    result.u = record;  // from here on `result` gives the record back if anything fails
+    size_t extent = elemSize();
+    for (int i = 0; i < dims; i++) extent += (size[i] - 1) * step[i];
+    record->byteSize = extent;  // without the padding behind the last row
+
+    bool allocated = false;
+    try {
+        allocated = UMat::getStdAllocator()->allocate(record, access, usage);
+    } catch (const Exception& e) {
+        std::fprintf(stderr, "Exception: %s\n", e.what());
+    }
+    if (!allocated) allocated = fallback->allocate(record, access, usage);
+    KX_Assert(allocated);
+    if (u) {
+        detail::addRefs(u, detail::HostRef + detail::DeviceRef);
+        record->originalUMatData = u;
+    }
+    result.flags = flags;
+    setSize(result, dims, size.p, step.p, false);
+    finalizeHdr(result);
+    return result;
+}
+
+}  // namespace kx
