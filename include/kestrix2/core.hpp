@@ -10,3 +10,4 @@
 #include "kestrix2/core/umat.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/proxies.hpp"
+#include "kestrix2/core/format.hpp"

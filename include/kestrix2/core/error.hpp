@@ -99,8 +99,8 @@ namespace detail {
 // Raises `code` with `message` unless the condition holds. The second form names the function that the caller knows,
 // where the check stands in a shared one.
 #define KX_Require(expr, code, message) KX_RequireIn(__func__, expr, code, message)
-#define KX_RequireIn(function, expr, code, message)                                                    \
-    do {                                                                                               \
+#define KX_RequireIn(function, expr, code, message)                                                        \
+    do {                                                                                                   \
         if (__builtin_expect(!(expr), 0)) ::kx::detail::fail(code, message, function, __FILE__, __LINE__); \
     } while (false)
 

@@ -222,8 +222,8 @@ public:
     Mat rowRange(const Range& r) const { return Mat(*this, r); }
     Mat colRange(int start, int end) const { return Mat(*this, Range::all(), Range(start, end)); }
     Mat colRange(const Range& r) const { return Mat(*this, Range::all(), r); }
-    Mat diag(int d = 0) const;        // the d-th diagonal as a column: d > 0 above the main one, d < 0 below
-    static Mat diag(const Mat& d);    // a new square array with the vector `d` on its diagonal
+    Mat diag(int d = 0) const;      // the d-th diagonal as a column: d > 0 above the main one, d < 0 below
+    static Mat diag(const Mat& d);  // a new square array with the vector `d` on its diagonal
 
     void locateROI(Size& wholeSize, Point& ofs) const;  // where a view lies in its parent
     Mat& adjustROI(int dtop, int dbottom, int dleft, int dright);

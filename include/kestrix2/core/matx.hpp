@@ -15,8 +15,8 @@ public:
     static constexpr int rows = m, cols = n, channels = m * n;
 
     constexpr Matx() = default;
-    template <class... Rest, class = std::enable_if_t<(sizeof...(Rest) < m * n) &&
-                                                      (std::is_convertible_v<Rest, T> && ...)>>
+    template <class... Rest,
+              class = std::enable_if_t<(sizeof...(Rest) < m * n) && (std::is_convertible_v<Rest, T> && ...)>>
     constexpr Matx(T v0, Rest... rest) : val{v0, static_cast<T>(rest)...} {}
     explicit constexpr Matx(const T* values) {
         for (int i = 0; i < channels; i++) val[i] = values[i];

@@ -12,7 +12,8 @@
 
 namespace kx::detail {
 
-// An in-range value to the nearest int. `std::lrint` would give a 64-bit integer, which no vector unit here converts to.
+// An in-range value to the nearest int. `std::lrint` would give a 64-bit integer, which no vector unit here converts
+// to.
 #if defined __GNUC__ && !defined __clang__
 inline int nearestInt(float v) { return __builtin_irintf(v); }
 inline int nearestInt(double v) { return __builtin_irint(v); }

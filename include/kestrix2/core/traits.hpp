@@ -21,6 +21,7 @@ struct ElementOf {
 template <class T>
 struct DataType;
 
+// clang-format off
 template <> struct DataType<uchar> : detail::ElementOf<uchar, KX_8U, 1> {};
 template <> struct DataType<bool> : detail::ElementOf<uchar, KX_8U, 1> {};
 template <> struct DataType<schar> : detail::ElementOf<schar, KX_8S, 1> {};
@@ -33,8 +34,8 @@ template <> struct DataType<double> : detail::ElementOf<double, KX_64F, 1> {};
 template <> struct DataType<float16_t> : detail::ElementOf<float16_t, KX_16F, 1> {};
 
 template <class T, int Channels>
-using DataTypeOf = detail::ElementOf<typename DataType<T>::channel_type, DataType<T>::depth,
-                                     DataType<T>::channels * Channels>;
+using DataTypeOf =
+    detail::ElementOf<typename DataType<T>::channel_type, DataType<T>::depth, DataType<T>::channels * Channels>;
 
 template <class T> struct DataType<Complex<T>> : DataTypeOf<T, 2> {};
 template <class T> struct DataType<Point_<T>> : DataTypeOf<T, 2> {};
@@ -44,5 +45,6 @@ template <class T> struct DataType<Rect_<T>> : DataTypeOf<T, 4> {};
 template <class T> struct DataType<Scalar_<T>> : DataTypeOf<T, 4> {};
 template <> struct DataType<Range> : DataTypeOf<int, 2> {};
 template <> struct DataType<RotatedRect> : DataTypeOf<float, 5> {};
+// clang-format on
 
 }  // namespace kx

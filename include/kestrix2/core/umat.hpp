@@ -1,7 +1,7 @@
 // UMat: an array whose elements may live on a compute device.
 //
-// It has the shape, types and views of a Mat, but addresses its elements by a byte offset into the buffer record. Without
-// a device the buffers are ordinary host memory, and every operation works on a host view taken with `getMat`.
+// It has the shape, types and views of a Mat, but addresses its elements by a byte offset into the buffer record.
+// Without a device the buffers are ordinary host memory, and every operation works on a host view taken with `getMat`.
 #pragma once
 
 #include "kestrix2/core/mat.hpp"

@@ -200,8 +200,8 @@ template <class Header>
 void viewOfRect(Header& view, const Header& m, const Rect& roi, const char* self) {
     KX_RequireIn(self, m.dims <= 2, Error::AssertionFailed, "m.dims <= 2");
     KX_RequireIn(self,
-                 0 <= roi.x && 0 <= roi.width && int64(roi.x) + roi.width <= m.cols && 0 <= roi.y &&
-                     0 <= roi.height && int64(roi.y) + roi.height <= m.rows,
+                 0 <= roi.x && 0 <= roi.width && int64(roi.x) + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height &&
+                     int64(roi.y) + roi.height <= m.rows,
                  Error::AssertionFailed,
                  "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && "
                  "roi.y + roi.height <= m.rows");
@@ -249,8 +249,7 @@ void locateROI(const Header& m, Size& wholeSize, Point& ofs) {
     ofs.x = static_cast<int>((bytes.start - ofs.y * step) / esz);
     const size_t lastRow = bytes.end - (ofs.x + static_cast<size_t>(m.cols)) * esz;
     wholeSize.height = std::max(static_cast<int>(lastRow / step + 1), ofs.y + m.rows);
-    wholeSize.width =
-        std::max(static_cast<int>((bytes.end - step * (wholeSize.height - 1)) / esz), ofs.x + m.cols);
+    wholeSize.width = std::max(static_cast<int>((bytes.end - step * (wholeSize.height - 1)) / esz), ofs.x + m.cols);
 }
 
 template <class Header>
@@ -264,8 +263,8 @@ void adjustROI(Header& m, int dtop, int dbottom, int dleft, int dright) {
     int col1 = clip(int64(ofs.x) - dleft, whole.width), col2 = clip(int64(ofs.x) + m.cols + dright, whole.width);
     if (row1 > row2) std::swap(row1, row2);
     if (col1 > col2) std::swap(col1, col2);
-    advance(m, (row1 - ofs.y) * static_cast<ptrdiff_t>(m.step[0]) +
-                   (col1 - ofs.x) * static_cast<ptrdiff_t>(m.elemSize()));
+    advance(m,
+            (row1 - ofs.y) * static_cast<ptrdiff_t>(m.step[0]) + (col1 - ofs.x) * static_cast<ptrdiff_t>(m.elemSize()));
     m.rows = row2 - row1;
     m.cols = col2 - col1;
     updateContinuityFlag(m);
@@ -352,8 +351,8 @@ template <class Header>
 int checkVector(const Header& m, int elemChannels, int depth, bool requireContinuous) {
     if ((depth > 0 && m.depth() != depth) || (requireContinuous && !m.isContinuous())) return -1;
     const int cn = m.channels();
-    const bool row = m.dims == 2 && (((m.rows == 1 || m.cols == 1) && cn == elemChannels) ||
-                                     (m.cols == elemChannels && cn == 1));
+    const bool row =
+        m.dims == 2 && (((m.rows == 1 || m.cols == 1) && cn == elemChannels) || (m.cols == elemChannels && cn == 1));
     const bool plane = m.dims == 3 && cn == 1 && m.size[2] == elemChannels && (m.size[0] == 1 || m.size[1] == 1) &&
                        (m.isContinuous() || m.step[1] == m.step[2] * m.size[2]);
     if (!row && !plane) return -1;

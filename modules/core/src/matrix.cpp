@@ -233,8 +233,7 @@ void Mat::push_back(const Mat& elems) {
     }
     KX_Require(dims == elems.dims && std::equal(size.p + 1, size.p + dims, elems.size.p + 1), Error::UnmatchedSizes,
                "Pushed vector length is not equal to matrix row length");
-    KX_Require(type() == elems.type(), Error::UnmatchedFormats,
-               "Pushed vector type is not the same as matrix type");
+    KX_Require(type() == elems.type(), Error::UnmatchedFormats, "Pushed vector type is not the same as matrix type");
     if (!canAppend(*this, step[0] * delta)) moveToRoom(*this, nextRoom(r, delta));
     size[0] = r + delta;
     datatail += step[0] * delta;

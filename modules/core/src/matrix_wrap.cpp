@@ -60,13 +60,14 @@ void resizeVector(void* vector, size_t n, int elemSize) {
     };
     static constexpr auto table = []<int... ElemSize>(std::integer_sequence<int, ElemSize...>) {
         return std::array{Entry{ElemSize, resizeAs<ElemSize>}...};
-    }(std::integer_sequence<int, 1, 2, 3, 4, 6, 8, 12, 16, 20, 24, 28, 32, 36, 40, 44, 48, 52, 56, 60, 64, 128, 256,
-                            512>());
+    }
+    (std::integer_sequence<int, 1, 2, 3, 4, 6, 8, 12, 16, 20, 24, 28, 32, 36, 40, 44, 48, 52, 56, 60, 64, 128, 256,
+                           512>());
     for (const Entry& e : table)
         if (e.elemSize == elemSize) return e.resize(vector, n);
-    KX_RequireIn("create", false, Error::BadArgument,
-                 format("Vectors with element size %d are not supported. Please, modify OutputArray::create()\n",
-                        elemSize));
+    KX_RequireIn(
+        "create", false, Error::BadArgument,
+        format("Vectors with element size %d are not supported. Please, modify OutputArray::create()\n", elemSize));
 }
 
 bool isList(int kind) {
@@ -91,12 +92,10 @@ template <class F>
 auto withHeader(int kind, void* obj, Size sz, int i, const char* self, F f) {
     switch (kind) {
         case _InputArray::STD_VECTOR_MAT:
-            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed,
-                         "i < (int)vv.size()");
+            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed, "i < (int)vv.size()");
             return f(listOf<Mat>(obj)[i]);
         case _InputArray::STD_VECTOR_UMAT:
-            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed,
-                         "i < (int)vv.size()");
+            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed, "i < (int)vv.size()");
             return f(listOf<UMat>(obj)[i]);
         case _InputArray::STD_ARRAY_MAT:
             KX_RequireIn(self, i >= 0 && i < sz.height, Error::AssertionFailed, "i < sz.height");
@@ -276,18 +275,17 @@ namespace {
 
 // The kinds for which a header's place in its buffer has no meaning; they answer 0.
 void requirePlain(int kind, const char* self) {
-    KX_RequireIn(self,
-                 kind <= _InputArray::MAT_EXPR || kind == _InputArray::STD_VECTOR_BOOL ||
-                     kind == _InputArray::STD_ARRAY_VALUES,
-                 Error::NotImplemented, "");
+    KX_RequireIn(
+        self,
+        kind <= _InputArray::MAT_EXPR || kind == _InputArray::STD_VECTOR_BOOL || kind == _InputArray::STD_ARRAY_VALUES,
+        Error::NotImplemented, "");
 }
 
 }  // namespace
 
 bool _InputArray::isSubmatrix(int i) const {
     const int k = kind();
-    if (isArray(k))
-        return i < 0 && withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.isSubmatrix(); });
+    if (isArray(k)) return i < 0 && withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.isSubmatrix(); });
     if (isList(k)) {
         KX_Check(k == STD_ARRAY_MAT || (i >= 0 && i < listLength(k, obj, sz)), "(size_t)i < vv.size()");
         return withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.isSubmatrix(); });
@@ -627,9 +625,8 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
     mtype = KX_MAT_TYPE(mtype);
     const int k = kind(), type0 = KX_MAT_TYPE(flags);
     if (isArray(k) || (isList(k) && i >= 0)) {
-        return withHeader(k, obj, sz, i, __func__, [&](auto& m) {
-            createArray(m, *this, d, sizes, mtype, allowTransposed, fixedDepthMask);
-        });
+        return withHeader(k, obj, sz, i, __func__,
+                          [&](auto& m) { createArray(m, *this, d, sizes, mtype, allowTransposed, fixedDepthMask); });
     }
     switch (k) {
         case NO_ARRAY:
@@ -649,8 +646,7 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
             KX_Check(mtype == type0 || (KX_MAT_CN(mtype) == 1 && admits(fixedDepthMask, type0)),
                      "mtype == type0 || (KX_MAT_CN(mtype) == 1 && ((1 << type0) & fixedDepthMask) != 0)");
             if (k == STD_ARRAY_VALUES) {
-                KX_Check(d == 2 && sz.area() == int64(sizes[0]) * sizes[1],
-                         "d == 2 && sz.area() == sizes[0]*sizes[1]");
+                KX_Check(d == 2 && sz.area() == int64(sizes[0]) * sizes[1], "d == 2 && sz.area() == sizes[0]*sizes[1]");
                 return;
             }
             KX_Check(d == 2 && ((sizes[0] == sz.height && sizes[1] == sz.width) ||
@@ -665,8 +661,7 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
             if (k == STD_VECTOR_VECTOR) {
                 const VectorList vv(obj);
                 if (i < 0) {
-                    KX_Check(!fixedSize() || len == static_cast<size_t>(vv.size()),
-                             "!fixedSize() || len == vv.size()");
+                    KX_Check(!fixedSize() || len == static_cast<size_t>(vv.size()), "!fixedSize() || len == vv.size()");
                     return listOf<std::vector<uchar>>(obj).resize(len);
                 }
                 KX_Assert(i < (int)vv.size());

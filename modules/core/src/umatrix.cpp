@@ -93,9 +93,7 @@ UMat& UMat::adjustROI(int dtop, int dbottom, int dleft, int dright) {
     return *this;
 }
 UMat UMat::reshape(int cn, int rows_) const { return header::reshape(*this, cn, rows_); }
-UMat UMat::reshape(int cn, int newndims, const int* newsz) const {
-    return header::reshape(*this, cn, newndims, newsz);
-}
+UMat UMat::reshape(int cn, int newndims, const int* newsz) const { return header::reshape(*this, cn, newndims, newsz); }
 int UMat::checkVector(int elemChannels, int depth_, bool requireContinuous) const {
     return header::checkVector(*this, elemChannels, depth_, requireContinuous);
 }
