@@ -1,0 +1,453 @@
+// Vectors of 32 bytes, the same on every processor: for the loops that the compiler does not vectorise well by itself.
+//
+// A Vec<T> holds 32 / sizeof(T) lanes and has the operators of T, lane by lane; a comparison gives a mask, integers of
+// the lane's width that are -1 or 0. With AVX2 a vector is one register, elsewhere two of 16 bytes. Every function here
+// gives the same bits either way, and this is the only file that may use a processor's own instructions.
+#pragma once
+
+#include <cmath>
+#include <cstring>
+#include <limits>
+#include <type_traits>
+#include <utility>
+
+#include "kestrix2/core/defs.h"
+
+#if defined __aarch64__
+#define KX_SIMD_NEON 1
+#include <arm_neon.h>
+#else
+#include <immintrin.h>
+#if defined __AVX2__ && defined __FMA__
+#define KX_SIMD_AVX2 1
+#endif
+#endif
+
+namespace kx::simd {
+
+#ifdef KX_SIMD_AVX2
+constexpr int kParts = 1;
+#else
+constexpr int kParts = 2;
+#endif
+
+template <class T, int Bytes>
+struct RegisterOf {
+    typedef T type __attribute__((vector_size(Bytes)));
+};
+template <class T, int Bytes = 32 / kParts>
+using Register = typename RegisterOf<T, Bytes>::type;
+
+template <class T>
+struct Vec {
+    using Lane = T;
+    static constexpr int lanes = 32 / sizeof(T);
+    static constexpr int partLanes = lanes / kParts;
+
+    Register<T> part[kParts];
+
+    T operator[](int i) const { return part[i / partLanes][i % partLanes]; }
+};
+
+using u8x32 = Vec<uint8_t>;
+using s8x32 = Vec<int8_t>;
+using u16x16 = Vec<uint16_t>;
+using s16x16 = Vec<int16_t>;
+using u32x8 = Vec<uint32_t>;
+using s32x8 = Vec<int32_t>;
+using u64x4 = Vec<uint64_t>;
+using s64x4 = Vec<int64_t>;
+using f32x8 = Vec<float>;
+using f64x4 = Vec<double>;
+
+template <class T>
+using MaskLane = std::conditional_t<
+    sizeof(T) == 1, int8_t,
+    std::conditional_t<sizeof(T) == 2, int16_t, std::conditional_t<sizeof(T) == 4, int32_t, int64_t>>>;
+template <class T>
+using Mask = Vec<MaskLane<T>>;
+
+// f on every register of the vectors v.
+template <class R, class F, class... V>
+inline R each(F f, const V&... v) {
+    if constexpr (kParts == 1)
+        return R{{f(v.part[0]...)}};
+    else
+        return R{{f(v.part[0]...), f(v.part[1]...)}};
+}
+
+// The same bits, other lanes.
+template <class V, class T>
+inline V as(Vec<T> v) {
+    return each<V>([](auto x) { return (Register<typename V::Lane>)x; }, v);
+}
+
+// ---- Memory ----
+
+template <class R>
+inline R loadRegister(const void* p) {
+    R r;
+    std::memcpy(&r, p, sizeof r);
+    return r;
+}
+
+template <class V>
+inline V load(const void* p) {
+    using R = Register<typename V::Lane>;
+    if constexpr (kParts == 1)
+        return V{{loadRegister<R>(p)}};
+    else
+        return V{{loadRegister<R>(p), loadRegister<R>((const char*)p + 16)}};
+}
+
+template <class T>
+inline void store(void* p, Vec<T> v) {
+    for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
+}
+
+template <class V>
+inline V splat(typename V::Lane x) {
+    const Register<typename V::Lane> r = x - Register<typename V::Lane>{};
+    if constexpr (kParts == 1)
+        return V{{r}};
+    else
+        return V{{r, r}};
+}
+
+// ---- Operators ----
+
+#define KX_SIMD_BINARY(op)                                                \
+    template <class T>                                                    \
+    inline Vec<T> operator op(Vec<T> a, Vec<T> b) {                       \
+        return each<Vec<T>>([](auto x, auto y) { return x op y; }, a, b); \
+    }                                                                     \
+    template <class T>                                                    \
+    inline Vec<T>& operator op##=(Vec<T>& a, Vec<T> b) {                  \
+        return a = a op b;                                                \
+    }
+KX_SIMD_BINARY(+)
+KX_SIMD_BINARY(-)
+KX_SIMD_BINARY(*)
+KX_SIMD_BINARY(/)
+KX_SIMD_BINARY(&)
+KX_SIMD_BINARY(|)
+KX_SIMD_BINARY(^)
+#undef KX_SIMD_BINARY
+
+#define KX_SIMD_COMPARE(op)                                                                         \
+    template <class T>                                                                              \
+    inline Mask<T> operator op(Vec<T> a, Vec<T> b) {                                                \
+        return each<Mask<T>>([](auto x, auto y) { return (Register<MaskLane<T>>)(x op y); }, a, b); \
+    }
+KX_SIMD_COMPARE(==)
+KX_SIMD_COMPARE(!=)
+KX_SIMD_COMPARE(<)
+KX_SIMD_COMPARE(<=)
+KX_SIMD_COMPARE(>)
+KX_SIMD_COMPARE(>=)
+#undef KX_SIMD_COMPARE
+
+template <class T>
+inline Vec<T> operator~(Vec<T> a) {
+    return each<Vec<T>>([](auto x) { return ~x; }, a);
+}
+template <class T>
+inline Vec<T> operator-(Vec<T> a) {
+    return each<Vec<T>>([](auto x) { return -x; }, a);
+}
+template <class T>
+inline Vec<T> operator<<(Vec<T> a, int n) {
+    return each<Vec<T>>([n](auto x) { return x << n; }, a);
+}
+template <class T>
+inline Vec<T> operator>>(Vec<T> a, int n) {
+    return each<Vec<T>>([n](auto x) { return x >> n; }, a);
+}
+
+// Lanes of a where the mask is set, of b elsewhere.
+template <class T>
+inline Vec<T> select(Mask<T> mask, Vec<T> a, Vec<T> b) {
+    return each<Vec<T>>([](auto m, auto x, auto y) { return m ? x : y; }, mask, a, b);
+}
+
+// a < b ? a : b and a > b ? a : b: with a NaN, and between zeros, the result is b.
+template <class T>
+inline Vec<T> min(Vec<T> a, Vec<T> b) {
+    return each<Vec<T>>([](auto x, auto y) { return x < y ? x : y; }, a, b);
+}
+template <class T>
+inline Vec<T> max(Vec<T> a, Vec<T> b) {
+    return each<Vec<T>>([](auto x, auto y) { return x > y ? x : y; }, a, b);
+}
+
+// ---- Masks ----
+
+template <class T>
+inline bool any(Vec<T> mask) {
+#ifdef KX_SIMD_AVX2
+    return !_mm256_testz_si256((__m256i)mask.part[0], (__m256i)mask.part[0]);
+#else
+    const auto m = (Register<uint64_t>)(mask.part[0] | mask.part[1]);
+    return (m[0] | m[1]) != 0;
+#endif
+}
+
+// The index of the first lane that is set; the number of lanes if there is none.
+template <class T>
+inline int first(Vec<T> mask) {
+#ifdef KX_SIMD_AVX2
+    const unsigned bits = (unsigned)_mm256_movemask_epi8((__m256i)mask.part[0]);
+    return bits ? __builtin_ctz(bits) / (int)sizeof(T) : Vec<T>::lanes;
+#else
+    const u64x4 words = as<u64x4>(mask);
+    for (int i = 0; i < 4; i++)
+        if (words[i]) return (i * 8 + __builtin_ctzll(words[i]) / 8) / (int)sizeof(T);
+    return Vec<T>::lanes;
+#endif
+}
+
+// ---- Widening and narrowing ----
+
+template <class T>
+struct WiderOf;
+template <>
+struct WiderOf<uint8_t> {
+    using type = uint16_t;
+};
+template <>
+struct WiderOf<int8_t> {
+    using type = int16_t;
+};
+template <>
+struct WiderOf<uint16_t> {
+    using type = uint32_t;
+};
+template <>
+struct WiderOf<int16_t> {
+    using type = int32_t;
+};
+template <class T>
+using Wider = typename WiderOf<T>::type;
+
+// 16 bytes (or fewer) of 8- or 16-bit lanes to lanes of twice the width.
+#ifdef KX_SIMD_AVX2
+template <class T>
+inline Vec<Wider<T>> widenRegister(__m128i h) {
+    __m256i r;
+    if constexpr (std::is_same_v<T, uint8_t>) r = _mm256_cvtepu8_epi16(h);
+    if constexpr (std::is_same_v<T, int8_t>) r = _mm256_cvtepi8_epi16(h);
+    if constexpr (std::is_same_v<T, uint16_t>) r = _mm256_cvtepu16_epi32(h);
+    if constexpr (std::is_same_v<T, int16_t>) r = _mm256_cvtepi16_epi32(h);
+    return Vec<Wider<T>>{{(Register<Wider<T>>)r}};
+}
+#else
+template <class T>
+inline Vec<Wider<T>> widenRegister(Register<T> h) {
+#ifdef KX_SIMD_NEON
+    if constexpr (std::is_same_v<T, uint8_t>) return {{vmovl_u8(vget_low_u8(h)), vmovl_high_u8(h)}};
+    if constexpr (std::is_same_v<T, int8_t>) return {{vmovl_s8(vget_low_s8(h)), vmovl_high_s8(h)}};
+    if constexpr (std::is_same_v<T, uint16_t>) return {{vmovl_u16(vget_low_u16(h)), vmovl_high_u16(h)}};
+    if constexpr (std::is_same_v<T, int16_t>) return {{vmovl_s16(vget_low_s16(h)), vmovl_high_s16(h)}};
+#else
+    using R = Register<Wider<T>>;
+    const auto halves = (Register<uint64_t>)h;
+    const uint64_t lo = halves[0], hi = halves[1];
+    return {{__builtin_convertvector((Register<T, 8>)lo, R), __builtin_convertvector((Register<T, 8>)hi, R)}};
+#endif
+}
+#endif
+
+// The first and the second half of the lanes, at twice the width.
+template <class T>
+inline Vec<Wider<T>> widenLow(Vec<T> v) {
+#ifdef KX_SIMD_AVX2
+    return widenRegister<T>(_mm256_castsi256_si128((__m256i)v.part[0]));
+#else
+    return widenRegister<T>(v.part[0]);
+#endif
+}
+template <class T>
+inline Vec<Wider<T>> widenHigh(Vec<T> v) {
+#ifdef KX_SIMD_AVX2
+    return widenRegister<T>(_mm256_extracti128_si256((__m256i)v.part[0], 1));
+#else
+    return widenRegister<T>(v.part[1]);
+#endif
+}
+
+inline f32x8 toFloat(s32x8 v) {
+    return each<f32x8>([](auto x) { return __builtin_convertvector(x, Register<float>); }, v);
+}
+
+// As many narrower values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes.
+template <class V, class S>
+inline V loadAs(const S* p) {
+    using T = typename V::Lane;
+    if constexpr (std::is_same_v<T, float>) {
+        return toFloat(loadAs<s32x8>(p));
+    } else if constexpr (sizeof(T) == 2 * sizeof(S)) {
+#ifdef KX_SIMD_AVX2
+        return as<V>(widenRegister<S>(loadRegister<__m128i>(p)));
+#else
+        return as<V>(widenRegister<S>(loadRegister<Register<S>>(p)));
+#endif
+    } else {
+        static_assert(sizeof(T) == 4 * sizeof(S));
+#ifdef KX_SIMD_AVX2
+        const __m128i h = _mm_loadl_epi64((const __m128i*)p);
+        return V{{(Register<T>)(std::is_signed_v<S> ? _mm256_cvtepi8_epi32(h) : _mm256_cvtepu8_epi32(h))}};
+#else
+        const Register<uint64_t> bytes = {loadRegister<uint64_t>(p), 0};
+        return as<V>(widenLow(widenRegister<S>((Register<S>)bytes)));
+#endif
+    }
+}
+
+// The lanes of a, then those of b, clamped to the range of lanes of half the width.
+template <class V, class S>
+inline V narrow(Vec<S> a, Vec<S> b) {
+    using T = typename V::Lane;
+    static_assert(sizeof(S) == 2 * sizeof(T));
+    if constexpr (std::is_unsigned_v<S>) {  // the narrowing instructions read signed lanes
+        const auto top = splat<Vec<S>>((S)std::numeric_limits<T>::max());
+        a = min(a, top);
+        b = min(b, top);
+    }
+#ifdef KX_SIMD_AVX2
+    const __m256i x = (__m256i)a.part[0], y = (__m256i)b.part[0];
+    __m256i r;
+    if constexpr (std::is_same_v<T, uint8_t>) r = _mm256_packus_epi16(x, y);
+    if constexpr (std::is_same_v<T, int8_t>) r = _mm256_packs_epi16(x, y);
+    if constexpr (std::is_same_v<T, uint16_t>) r = _mm256_packus_epi32(x, y);
+    if constexpr (std::is_same_v<T, int16_t>) r = _mm256_packs_epi32(x, y);
+    return V{{(Register<T>)_mm256_permute4x64_epi64(r, 0xD8)}};
+#else
+    if constexpr (std::is_signed_v<S>) {
+        const auto lo = splat<Vec<S>>(std::numeric_limits<T>::min()), hi = splat<Vec<S>>(std::numeric_limits<T>::max());
+        a = min(max(a, lo), hi);
+        b = min(max(b, lo), hi);
+    }
+    const auto join = [](auto x, auto y) {
+        using Half = Register<T, 8>;
+        const Register<uint64_t> r = {(uint64_t) __builtin_convertvector(x, Half),
+                                      (uint64_t) __builtin_convertvector(y, Half)};
+        return (Register<T>)r;
+    };
+    return V{{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
+#endif
+}
+
+// The same from 32-bit lanes to 8-bit ones, in the order a, b, c, d.
+template <class V>
+inline V narrow(s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
+#ifdef KX_SIMD_AVX2
+    const __m256i ab = _mm256_packs_epi32((__m256i)a.part[0], (__m256i)b.part[0]);
+    const __m256i cd = _mm256_packs_epi32((__m256i)c.part[0], (__m256i)d.part[0]);
+    const __m256i r = std::is_signed_v<typename V::Lane> ? _mm256_packs_epi16(ab, cd) : _mm256_packus_epi16(ab, cd);
+    const __m256i order = _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7);
+    return V{{(Register<typename V::Lane>)_mm256_permutevar8x32_epi32(r, order)}};
+#else
+    return narrow<V>(narrow<s16x16>(a, b), narrow<s16x16>(c, d));
+#endif
+}
+
+// ---- Floating point ----
+
+// a * b + c, rounded once.
+template <class T>
+inline Vec<T> fma(Vec<T> a, Vec<T> b, Vec<T> c) {
+    return each<Vec<T>>(
+        [](auto x, auto y, auto z) {
+#if defined KX_SIMD_AVX2
+            if constexpr (sizeof(T) == 4)
+                return (Register<T>)_mm256_fmadd_ps(x, y, z);
+            else
+                return (Register<T>)_mm256_fmadd_pd(x, y, z);
+#elif defined KX_SIMD_NEON
+            if constexpr (sizeof(T) == 4)
+                return (Register<T>)vfmaq_f32(z, x, y);
+            else
+                return (Register<T>)vfmaq_f64(z, x, y);
+#else
+            for (int i = 0; i < Vec<T>::partLanes; i++) z[i] = std::fma(x[i], y[i], z[i]);
+            return z;
+#endif
+        },
+        a, b, c);
+}
+
+// To the nearest integer, halves to the even one. The values must lie in the range of int.
+inline s32x8 nearestInt(f32x8 v) {
+    return each<s32x8>(
+        [](auto x) {
+#if defined KX_SIMD_AVX2
+            return (Register<int>)_mm256_cvtps_epi32(x);
+#elif defined KX_SIMD_NEON
+            return (Register<int>)vcvtnq_s32_f32(x);
+#else
+            return (Register<int>)_mm_cvtps_epi32(x);
+#endif
+        },
+        v);
+}
+
+// The same for any value: clamped to the range of int, and 0 for NaN.
+inline s32x8 roundToInt(f32x8 v) {
+    const f32x8 limit = splat<f32x8>(2147483648.f);
+    const s32x8 r = nearestInt(max(v, -limit));
+    return select(v >= limit, splat<s32x8>(INT_MAX), r) & (v == v);
+}
+
+// ---- Order of lanes ----
+
+// Byte i becomes byte index[i] of the same 16 bytes; an index from 128 gives 0. Others above 15 are not allowed.
+inline u8x32 shuffleBytes(u8x32 v, u8x32 index) {
+    return each<u8x32>(
+        [](auto x, auto i) {
+#if defined KX_SIMD_AVX2
+            return (Register<uint8_t>)_mm256_shuffle_epi8((__m256i)x, (__m256i)i);
+#elif defined KX_SIMD_NEON
+            return (Register<uint8_t>)vqtbl1q_u8(x, i);
+#else
+            Register<uint8_t> r;
+            for (int k = 0; k < 16; k++) r[k] = i[k] < 16 ? x[i[k]] : 0;
+            return r;
+#endif
+        },
+        v, index);
+}
+
+// ---- Sums ----
+
+// The sum of |a - b| over every 8 bytes. With b = 0 the sums of the bytes themselves.
+inline u64x4 sumAbsDiff(u8x32 a, u8x32 b) {
+    return each<u64x4>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            return (Register<uint64_t>)_mm256_sad_epu8((__m256i)x, (__m256i)y);
+#elif defined KX_SIMD_NEON
+            return (Register<uint64_t>)vpaddlq_u32(vpaddlq_u16(vpaddlq_u8(vabdq_u8(x, y))));
+#else
+            return (Register<uint64_t>)_mm_sad_epu8((__m128i)x, (__m128i)y);
+#endif
+        },
+        a, b);
+}
+
+// a[2i] * b[2i] + a[2i + 1] * b[2i + 1]. Wraps for four times -32768.
+inline s32x8 mulAddPairs(s16x16 a, s16x16 b) {
+    return each<s32x8>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            return (Register<int>)_mm256_madd_epi16((__m256i)x, (__m256i)y);
+#elif defined KX_SIMD_NEON
+            const int32x4_t lo = vmull_s16(vget_low_s16(x), vget_low_s16(y)), hi = vmull_high_s16(x, y);
+            return (Register<int>)vpaddq_s32(lo, hi);
+#else
+            return (Register<int>)_mm_madd_epi16((__m128i)x, (__m128i)y);
+#endif
+        },
+        a, b);
+}
+
+}  // namespace kx::simd
