@@ -105,6 +105,24 @@ inline void store(void* p, Vec<T> v) {
     for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
 }
 
+// 16 bytes from (to) p and 16 from (to) q.
+template <class V>
+inline V loadHalves(const void* p, const void* q) {
+    using R = Register<typename V::Lane>;
+#ifdef KX_SIMD_AVX2
+    return V{{(R)_mm256_set_m128i(loadRegister<__m128i>(q), loadRegister<__m128i>(p))}};
+#else
+    return V{{loadRegister<R>(p), loadRegister<R>(q)}};
+#endif
+}
+template <class T>
+inline void storeHalves(void* p, void* q, Vec<T> v) {
+    char bytes[32];
+    store(bytes, v);
+    std::memcpy(p, bytes, 16);
+    std::memcpy(q, bytes + 16, 16);
+}
+
 template <class V>
 inline V splat(typename V::Lane x) {
     const Register<typename V::Lane> r = x - Register<typename V::Lane>{};
@@ -415,6 +433,24 @@ inline u8x32 shuffleBytes(u8x32 v, u8x32 index) {
 #endif
         },
         v, index);
+}
+
+// a0 b0 a1 b1 ... of the first or the second half of every 16 bytes.
+template <int Half, class T, int... I>
+inline Vec<T> zip(Vec<T> a, Vec<T> b, std::integer_sequence<int, I...>) {
+    constexpr int n = 16 / sizeof(T), ofB = Vec<T>::partLanes;
+    const auto f = [](auto x, auto y) {
+        return __builtin_shufflevector(x, y, (I / n * n + Half * n / 2 + I % n / 2 + I % 2 * ofB)...);
+    };
+    return each<Vec<T>>(f, a, b);
+}
+template <class T>
+inline Vec<T> zipLow(Vec<T> a, Vec<T> b) {
+    return zip<0>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
+}
+template <class T>
+inline Vec<T> zipHigh(Vec<T> a, Vec<T> b) {
+    return zip<1>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
 }
 
 // ---- Sums ----

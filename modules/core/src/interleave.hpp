@@ -1,0 +1,105 @@
+// Pixels of 2, 3 or 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes.
+//
+// The 32 * CN bytes are taken as blocks of 16: block k is the first half of vector k, block CN + k its second half.
+// Every half then holds the same pattern of channels, and no byte has to change halves.
+#pragma once
+
+#include <array>
+
+#include "simd.hpp"
+
+namespace kx::simd {
+
+namespace detail {
+
+using ByteTable = std::array<uint8_t, 32>;
+
+// An index for shuffleBytes: element i of every 16 bytes comes from element from(i).
+template <int Size, class From>
+constexpr ByteTable elementOrder(From from) {
+    ByteTable table{};
+    for (int b = 0; b < 32; b++) table[b] = (uint8_t)(from(b % 16 / Size) * Size + b % Size);
+    return table;
+}
+
+// The elements of 16 bytes as the transposed matrix: `rows` rows from `rows` columns.
+template <int Size>
+constexpr ByteTable transposedOrder(int rows) {
+    const int cols = 16 / Size / rows;
+    return elementOrder<Size>([=](int i) { return i % cols * rows + i / cols; });
+}
+
+// Element i comes from v[(start + i * step) mod 3], step being 1 or -1.
+template <int Size>
+inline u8x32 pickThirds(const u8x32 (&v)[3], int start, int step) {
+    static constexpr auto masks = [] {
+        std::array<ByteTable, 3> m{};
+        for (int b = 0; b < 32; b++) m[b % 16 / Size % 3][b] = 255;
+        return m;
+    }();
+    const auto from = [=](int k) { return load<s8x32>(&masks[((k - start) * step % 3 + 3) % 3]); };
+    return select(from(1), v[1], select(from(2), v[2], v[0]));
+}
+
+// Regards every half as CN groups of bytes: group i of v[k] changes places with group k of v[i].
+inline void transposeGroups(u8x32 (&v)[2]) {
+    const u64x4 a = as<u64x4>(v[0]), b = as<u64x4>(v[1]);
+    v[0] = as<u8x32>(zipLow(a, b));
+    v[1] = as<u8x32>(zipHigh(a, b));
+}
+inline void transposeGroups(u8x32 (&v)[4]) {
+    const u32x8 a = as<u32x8>(v[0]), b = as<u32x8>(v[1]), c = as<u32x8>(v[2]), d = as<u32x8>(v[3]);
+    const u32x8 ac = zipLow(a, c), bd = zipLow(b, d), ac2 = zipHigh(a, c), bd2 = zipHigh(b, d);
+    v[0] = as<u8x32>(zipLow(ac, bd));
+    v[1] = as<u8x32>(zipHigh(ac, bd));
+    v[2] = as<u8x32>(zipLow(ac2, bd2));
+    v[3] = as<u8x32>(zipHigh(ac2, bd2));
+}
+
+}  // namespace detail
+
+template <class T, int CN>
+inline void loadChannels(const T* p, Vec<T> (&out)[CN]) {
+    constexpr int size = sizeof(T), n = 16 / size;
+    u8x32 v[CN];
+    for (int k = 0; k < CN; k++) v[k] = loadHalves<u8x32>(p + k * n, p + (CN + k) * n);
+    if constexpr (CN == 3) {
+        static constexpr std::array<detail::ByteTable, 3> order = {
+            detail::elementOrder<size>([](int i) { return 3 * i % n; }),
+            detail::elementOrder<size>([](int i) { return (3 * i + 1) % n; }),
+            detail::elementOrder<size>([](int i) { return (3 * i + 2) % n; })};
+        for (int c = 0; c < 3; c++)
+            out[c] = as<Vec<T>>(
+                shuffleBytes(detail::pickThirds<size>(v, c * n, n % 3 == 1 ? -1 : 1), load<u8x32>(&order[c])));
+    } else {
+        static constexpr detail::ByteTable order = detail::transposedOrder<size>(CN);
+        for (int k = 0; k < CN; k++) v[k] = shuffleBytes(v[k], load<u8x32>(&order));
+        detail::transposeGroups(v);
+        for (int c = 0; c < CN; c++) out[c] = as<Vec<T>>(v[c]);
+    }
+}
+
+template <class T, int CN>
+inline void storeChannels(T* p, const Vec<T> (&in)[CN]) {
+    constexpr int size = sizeof(T), n = 16 / size;
+    u8x32 v[CN];
+    for (int c = 0; c < CN; c++) v[c] = as<u8x32>(in[c]);
+    if constexpr (CN == 3) {
+        // 3 has an inverse modulo n, a power of two: element j of channel c is pixel (j - c) / 3
+        constexpr int third = n == 16 ? 11 : 3;
+        static constexpr std::array<detail::ByteTable, 3> order = {
+            detail::elementOrder<size>([](int j) { return j * third % n; }),
+            detail::elementOrder<size>([](int j) { return (j + n - 1) * third % n; }),
+            detail::elementOrder<size>([](int j) { return (j + n - 2) * third % n; })};
+        u8x32 s[3];
+        for (int c = 0; c < 3; c++) s[c] = shuffleBytes(v[c], load<u8x32>(&order[c]));
+        for (int k = 0; k < 3; k++) v[k] = detail::pickThirds<size>(s, k * n, 1);
+    } else {
+        static constexpr detail::ByteTable order = detail::transposedOrder<size>(n / CN);
+        detail::transposeGroups(v);
+        for (int k = 0; k < CN; k++) v[k] = shuffleBytes(v[k], load<u8x32>(&order));
+    }
+    for (int k = 0; k < CN; k++) storeHalves(p + k * n, p + (CN + k) * n, v[k]);
+}
+
+}  // namespace kx::simd

@@ -1,0 +1,135 @@
+#include "simd.hpp"
+
+#include <random>
+
+#include "interleave.hpp"
+#include "test.hpp"
+
+// Every function that has an instruction of its own on some processor, against the same thing lane by lane.
+
+using namespace kx::simd;
+
+namespace {
+
+template <class T>
+std::vector<T> noise(int n, unsigned seed = 1) {
+    std::mt19937 random(seed);
+    std::vector<T> v(n);
+    for (T& x : v) x = (T)(random() >> (random() % 32));  // all magnitudes
+    return v;
+}
+
+template <class T>
+std::vector<T> lanes(Vec<T> v) {
+    std::vector<T> out(Vec<T>::lanes);
+    store(out.data(), v);
+    return out;
+}
+
+template <class S, class T>
+void checkNarrow() {
+    const auto a = noise<S>(2 * Vec<S>::lanes);
+    const auto r = lanes(narrow<Vec<T>>(load<Vec<S>>(&a[0]), load<Vec<S>>(&a[Vec<S>::lanes])));
+    for (size_t i = 0; i < a.size(); i++) EXPECT_EQ(r[i], kx::saturate_cast<T>(a[i])) << a[i];
+}
+
+template <class T>
+void checkWiden() {
+    constexpr int half = Vec<T>::lanes / 2;
+    const auto a = noise<T>(2 * half);
+    const auto v = load<Vec<T>>(&a[0]);
+    const auto low = lanes(widenLow(v)), high = lanes(widenHigh(v));
+    for (int i = 0; i < half; i++) {
+        EXPECT_EQ(low[i], a[i]);
+        EXPECT_EQ(high[i], a[i + half]);
+    }
+    const auto f = lanes(loadAs<f32x8>(&a[0]));
+    for (int i = 0; i < 8; i++) EXPECT_EQ(f[i], a[i]);
+}
+
+template <class T, int CN>
+void checkChannels() {
+    constexpr int n = Vec<T>::lanes;
+    const auto pixels = noise<T>(n * CN);
+    Vec<T> planes[CN];
+    loadChannels(&pixels[0], planes);
+    for (int c = 0; c < CN; c++)
+        for (int i = 0; i < n; i++) EXPECT_EQ(planes[c][i], pixels[i * CN + c]) << sizeof(T) << " bytes, " << CN;
+    std::vector<T> back(n * CN);
+    storeChannels(&back[0], planes);
+    EXPECT_EQ(back, pixels);
+}
+
+}  // namespace
+
+TEST(Simd, NarrowsAndWidens) {
+    checkNarrow<int16_t, uint8_t>();
+    checkNarrow<int16_t, int8_t>();
+    checkNarrow<uint16_t, uint8_t>();
+    checkNarrow<int32_t, uint16_t>();
+    checkNarrow<int32_t, int16_t>();
+    checkNarrow<uint32_t, uint16_t>();
+    checkWiden<uint8_t>();
+    checkWiden<int8_t>();
+    checkWiden<uint16_t>();
+    checkWiden<int16_t>();
+
+    const auto a = noise<int>(32);
+    const auto v = [&](int i) { return load<s32x8>(&a[i]); };
+    const auto u = lanes(narrow<u8x32>(v(0), v(8), v(16), v(24)));
+    const auto s = lanes(narrow<s8x32>(v(0), v(8), v(16), v(24)));
+    for (int i = 0; i < 32; i++) {
+        EXPECT_EQ(u[i], kx::saturate_cast<uint8_t>(a[i]));
+        EXPECT_EQ(s[i], kx::saturate_cast<int8_t>(a[i]));
+    }
+}
+
+TEST(Simd, RoundsLikeTheScalars) {
+    const float a[16] = {2.5f, -2.5f, 3.5f, NAN,    INFINITY,     -INFINITY,     3e9f,       -3e9f,
+                         0.5f, -0.5f, -0.f, 1e-40f, 2147483520.f, -2147483648.f, 16777216.f, 0.49999997f};
+    for (int at : {0, 8}) {
+        const auto r = lanes(roundToInt(load<f32x8>(a + at)));
+        for (int i = 0; i < 8; i++) EXPECT_EQ(r[i], kxRound(a[at + i])) << a[at + i];
+    }
+    const float x = 1 + 0x1p-12f;  // x * x needs one bit more than a float has
+    EXPECT_EQ(fma(splat<f32x8>(x), splat<f32x8>(x), splat<f32x8>(-(1 + 0x1p-11f)))[5], 0x1p-24f);
+}
+
+TEST(Simd, SumsMasksAndOrder) {
+    const auto a = noise<uint8_t>(32, 1), b = noise<uint8_t>(32, 2);
+    auto index = noise<uint8_t>(32, 3);
+    for (auto& i : index) i = i & 64 ? 255 : i & 15;
+    const auto va = load<u8x32>(&a[0]), vb = load<u8x32>(&b[0]);
+    const auto shuffled = lanes(shuffleBytes(va, load<u8x32>(&index[0])));
+    for (int i = 0; i < 32; i++) EXPECT_EQ(shuffled[i], index[i] < 16 ? a[i / 16 * 16 + index[i]] : 0);
+
+    const auto sums = lanes(sumAbsDiff(va, vb));
+    for (int i = 0; i < 32; i += 8) {
+        unsigned sum = 0;
+        for (int k = i; k < i + 8; k++) sum += std::abs(a[k] - b[k]);
+        EXPECT_EQ(sums[i / 8], sum);
+    }
+    const auto s = noise<int16_t>(32);
+    const auto pairs = lanes(mulAddPairs(load<s16x16>(&s[0]), load<s16x16>(&s[16])));
+    for (int i = 0; i < 8; i++) EXPECT_EQ(pairs[i], s[2 * i] * s[16 + 2 * i] + s[2 * i + 1] * s[17 + 2 * i]);
+
+    for (int n = 0; n <= 16; n++) {  // one lane is set, then none
+        std::vector<uint16_t> v(17);
+        v[n] = 60000;
+        const auto mask = load<u16x16>(&v[0]) > splat<u16x16>(40000);
+        EXPECT_EQ(first(mask), n);
+        EXPECT_EQ(any(mask), n < 16);
+    }
+}
+
+TEST(Simd, Channels) {
+    checkChannels<uint8_t, 2>();
+    checkChannels<uint8_t, 3>();
+    checkChannels<uint8_t, 4>();
+    checkChannels<uint16_t, 2>();
+    checkChannels<uint16_t, 3>();
+    checkChannels<uint16_t, 4>();
+    checkChannels<uint32_t, 2>();
+    checkChannels<uint32_t, 3>();
+    checkChannels<uint32_t, 4>();
+}
