@@ -1,0 +1,42 @@
+// How kernels walk a row.
+//
+// A few kernels give a value another last digit in a block of neighbours than on its own. Stored results rely on it:
+// the block belongs to what such a kernel means and has nothing to do with the width of the processor's vectors. These
+// kernels ask here how many values of a row, from its start, are computed the block's way; the rest are single values.
+#pragma once
+
+#include <cstring>
+
+#include "kestrix2/core/defs.h"
+
+namespace kx {
+
+// Arithmetic: whole blocks, then single values.
+constexpr int valuesInBlocks(int width, int block) { return width - width % block; }
+
+// Conversion and mathematical functions: a last block steps back to end with the row and so takes in every value. It
+// cannot do so in a row shorter than a block, nor in place, where it would find its own results.
+inline int valuesInBlocks(int width, int block, const void* src, const void* dst) {
+    if (width < block) return 0;
+    return src == dst ? valuesInBlocks(width, block) : width;
+}
+
+// Calls f(src, dst) for every N values of a row. What is left at the end is done again with its neighbours, or in place
+// and in short rows through a buffer: f has one way to compute a value and always sees N of them.
+template <int N, class S, class D, class F>
+inline void forBlocks(const S* src, D* dst, int width, F f) {
+    int x = 0;
+    for (; x <= width - N; x += N) f(src + x, dst + x);
+    if (x >= width) return;
+    if (x > 0 && static_cast<const void*>(src) != dst) {
+        f(src + width - N, dst + width - N);
+    } else {
+        S in[N] = {};
+        D out[N];
+        std::memcpy(in, src + x, (width - x) * sizeof(S));
+        f(static_cast<const S*>(in), static_cast<D*>(out));
+        std::memcpy(dst + x, out, (width - x) * sizeof(D));
+    }
+}
+
+}  // namespace kx
