@@ -13,4 +13,11 @@ namespace kx {
 using BinaryFunc = void (*)(const uchar* src1, size_t step1, const uchar* src2, size_t step2, uchar* dst, size_t step,
                             int width, int height, void* params);
 
+// Converts values from one depth to another, reading the first source only. Of a type code the depth counts.
+KX_API BinaryFunc getConvertFunc(int sdepth, int ddepth);
+
+// Copies elements of `esz` bytes where the mask, a byte an element in place of the second source, is not 0. The last
+// argument points to `esz`, a size_t.
+KX_API BinaryFunc getCopyMaskFunc(size_t esz);
+
 }  // namespace kx

@@ -1,0 +1,26 @@
+// How element-wise operations walk arrays that one kernel call cannot take: block by block, through a buffer that stays
+// in the cache.
+//
+// Kernels always read two arrays. A scalar operand is therefore converted once and repeated over a block. The length of
+// a block is more than a matter of speed: some kernels round by a value's place in its row, and a block is such a row.
+#pragma once
+
+#include <algorithm>
+
+#include "kernels.hpp"
+#include "kestrix2/core.hpp"
+
+namespace kx {
+
+// Elements of `esz` bytes in a block.
+constexpr size_t blockLength(size_t esz) { return (1024 + esz - 1) / esz; }
+
+// Whether `sc` may stand for a scalar beside an array of type `atype`: one number for all channels or one a channel.
+// The kinds are those of `sc` and of the array.
+KX_API bool checkScalar(InputArray sc, int atype, int sckind, int akind);
+
+// Fills `scbuf` with `blocksize` elements of type `buftype`, each the converted scalar. One element is written even for
+// a block of none.
+KX_API void convertAndUnrollScalar(const Mat& sc, int buftype, uchar* scbuf, size_t blocksize);
+
+}  // namespace kx
