@@ -11,3 +11,4 @@
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/proxies.hpp"
 #include "kestrix2/core/format.hpp"
+#include "kestrix2/core/rng.hpp"
