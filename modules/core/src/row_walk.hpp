@@ -21,6 +21,18 @@ inline int valuesInBlocks(int width, int block, const void* src, const void* dst
     return src == dst ? valuesInBlocks(width, block) : width;
 }
 
+// Calls f(i) for i from begin to end: a plain loop that becomes vector code. f may write where it has read, not where
+// another i reads.
+template <class F>
+inline void forValues(int begin, int end, F f) {
+#ifdef __clang__
+#pragma clang loop vectorize(assume_safety)
+#else
+#pragma GCC ivdep
+#endif
+    for (int i = begin; i < end; i++) f(i);
+}
+
 // Calls f(src, dst) for every N values of a row. What is left at the end is done again with its neighbours, or in place
 // and in short rows through a buffer: f has one way to compute a value and always sees N of them.
 template <int N, class S, class D, class F>
