@@ -17,7 +17,7 @@ block text > "$work/expected"
 
 export CXXFLAGS="-std=c++17 -Wall -Wextra -Wpedantic -Werror"
 cmake --install "$build" --prefix "$work/prefix" > /dev/null
-cmake -S "$work" -B "$work/build" -DCMAKE_PREFIX_PATH="$work/prefix"
+cmake -G Ninja -S "$work" -B "$work/build" -DCMAKE_PREFIX_PATH="$work/prefix"
 cmake --build "$work/build"
 "$work/build/first" | diff "$work/expected" -
 
