@@ -10,5 +10,6 @@
 #include "kestrix2/core/umat.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/proxies.hpp"
+#include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/rng.hpp"

@@ -174,8 +174,8 @@ Mat UMat::getMat(AccessFlag access) const {
     view.u = u;  // from here on `view` gives the reference back if anything fails
     if (first) u->managingAllocator->map(u, access | READ_ACCESS | WRITE_ACCESS);
     KX_Check(u->data, "u->data != 0 && \"Error mapping of UMat to host memory.\"");
-    setSize(view, dims, size.p, step.p, false);
     view.flags = flags;
+    setSize(view, dims, size.p, step.p, false);
     view.datastart = u->data;
     view.data = u->data + offset;
     view.datatail = view.datacap = u->data + u->byteSize;

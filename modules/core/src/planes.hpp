@@ -1,0 +1,77 @@
+// Walking arrays of one shape in the longest rows that all of them store without gaps.
+#pragma once
+
+#include <algorithm>
+
+#include "kestrix2/core.hpp"
+
+namespace kx {
+
+// Rows of elements at the same place of N arrays.
+template <int N>
+struct Plane {
+    uchar* data[N];
+    size_t step[N];  // bytes from row to row
+    int width;       // elements a row
+    int height;
+};
+
+// Calls f(Plane) for all elements of the arrays: once for up to two dimensions, with a single row if none has a gap.
+// The bytes of a row fit an int. Rows too long for that are cut, at a multiple of 64 elements so that no block of a
+// kernel is.
+template <class F, class... M>
+void forPlanes(F f, const M&... m) {
+    constexpr int n = sizeof...(M);
+    const Mat* const arrays[n] = {&m...};
+    const Mat& a = *arrays[0];
+    if (a.empty()) return;
+
+    int d = a.dims - 1;  // the dimensions from here on lie within a row
+    size_t width = a.size[d];
+    const auto gapless = [&](int i) { return a.size[i] == 1 || ((m.step[i] == width * m.elemSize()) && ...); };
+    while (d > 0 && gapless(d - 1)) width *= a.size[--d];
+
+    const size_t most = (INT_MAX / std::max({m.elemSize()...})) & ~size_t(63);
+    size_t planes = 1;
+    for (int i = 0; i < d - 1; i++) planes *= a.size[i];
+    for (size_t plane = 0; plane < planes; plane++) {
+        for (size_t x = 0; x < width; x += most) {
+            Plane<n> p;
+            p.width = static_cast<int>(std::min(most, width - x));
+            p.height = d > 0 ? a.size[d - 1] : 1;
+            for (int k = 0; k < n; k++) {
+                const Mat& b = *arrays[k];
+                p.data[k] = b.data + x * b.elemSize();
+                p.step[k] = d > 0 ? b.step[d - 1] : 0;
+                size_t rest = plane;
+                for (int i = d - 2; i >= 0; i--) {
+                    p.data[k] += rest % a.size[i] * b.step[i];
+                    rest /= a.size[i];
+                }
+            }
+            f(p);
+        }
+    }
+}
+
+// Makes `out` an array like `m`, of another type if need be, and returns it in the shape of `m`: a vector that takes a
+// column would else appear as a row.
+inline Mat createLike(const Mat& m, OutputArray out, int type) {
+    out.create(m.dims, m.size.p, type);
+    Mat dst = out.getMat();
+    return m.dims == 2 && dst.rows != m.rows ? dst.reshape(0, m.rows) : dst;
+}
+
+// Whether writing an element of `out` may change another one of `in`, which must then be read from a copy. Arrays that
+// coincide element by element don't disturb each other.
+inline bool disturbs(const Mat& out, const Mat& in) {
+    const auto end = [](const Mat& m) {
+        const uchar* p = m.data + m.elemSize();
+        for (int i = 0; i < m.dims; i++) p += (m.size[i] - 1) * m.step[i];
+        return p;
+    };
+    if (in.empty() || out.empty() || in.data >= end(out) || out.data >= end(in)) return false;
+    return in.data != out.data || in.dims != out.dims || !std::equal(in.step.p, in.step.p + in.dims, out.step.p);
+}
+
+}  // namespace kx
