@@ -1,0 +1,289 @@
+// The dense array: sharing, views, reshaping, growth, iteration.
+#include <atomic>
+#include <numeric>
+#include <random>
+#include <thread>
+
+#include "test.hpp"
+
+namespace kx {
+namespace {
+
+// A rows x cols array holding 0, 1, 2 ...
+Mat_<int> counting(int rows, int cols) {
+    Mat_<int> m(rows, cols);
+    std::iota(m.begin(), m.end(), 0);
+    return m;
+}
+
+TEST(Mat, SharesItsBufferUntilTheLastHeaderGoes) {
+    Mat a(3, 4, KX_32SC1), b = a;
+    EXPECT_EQ(b.data, a.data);
+    EXPECT_EQ(a.u->refcount, 2);
+    const uchar* data = a.data;
+    a.create(3, 4, KX_32SC1);
+    EXPECT_EQ(a.data, data) << "a matching create keeps the buffer";
+    a.create(4, 3, KX_32SC1);
+    EXPECT_NE(a.data, data);
+    EXPECT_EQ(b.u->refcount, 1);
+    b = Mat(b, Range(1, 3));
+    EXPECT_EQ(b.u->refcount, 1) << "assigning a view of itself keeps the buffer";
+    b = std::move(a);
+    EXPECT_TRUE(a.empty());
+    EXPECT_EQ(b.rows, 4);
+}
+
+TEST(Mat, HeadersOfManyDimensionsOwnTheirShape) {
+    const int sizes[] = {2, 3, 4, 5};
+    Mat a(4, sizes, KX_16SC2);
+    EXPECT_EQ(a.total(), 120u);
+    EXPECT_EQ(a.step[0], 240u);
+    Mat b = a, c(2, 2, KX_8U);
+    swap(b, c);
+    EXPECT_EQ(b.dims, 2);
+    EXPECT_EQ(b.size.p, &b.rows);
+    EXPECT_EQ(c.size[3], 5);
+    b = std::move(c);
+    EXPECT_EQ(b.size[2], 4);
+    b.create(b.dims, b.size.p, KX_8U);  // its own sizes, cleared on the way
+    EXPECT_EQ(b.size[2], 4);
+    const Range all = Range::all();
+    const Range ranges[] = {all, {1, 3}, all, {2, 4}};
+    const Mat view = a(ranges);
+    EXPECT_EQ(view.ptr() - a.ptr(), ptrdiff_t(a.step[1] + 2 * a.elemSize()));
+    EXPECT_FALSE(view.isContinuous());
+}
+
+TEST(Mat, RefusesWhatItCannotHold) {
+    const int huge[] = {4194304, 213005, 20647621}, sizes[] = {2, -1};
+    Mat m(2, 2, KX_8U);
+    const uchar* data = m.data;
+    EXPECT_THROW(m.create(3, huge, KX_8U), Exception) << "the byte count would wrap to 4 MiB";
+    EXPECT_EQ(m.data, data) << "and nothing is released";
+    EXPECT_ERROR(-215, "s >= 0", Mat(2, sizes, KX_8U));
+    EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes", m.create(33, huge, KX_8U));
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", Mat(2, 2, KX_8U, nullptr));
+    uchar buffer[64];
+    EXPECT_ERROR(-13, "Step must be a multiple of esz1", Mat(2, 2, KX_32F, buffer, 10));
+    const size_t steps[] = {10};
+    EXPECT_ERROR(-13, "Step must be a multiple of esz1", Mat(2, huge + 0, KX_32F, buffer, steps));
+}
+
+TEST(Mat, ContinuityIsExact) {
+    uchar buffer[64] = {};
+    EXPECT_TRUE(Mat(4, 4, KX_8U, buffer).isContinuous());
+    EXPECT_FALSE(Mat(4, 4, KX_8U, buffer, 5).isContinuous());
+    EXPECT_FALSE(Mat(4, 4, KX_8U, buffer, 2).isContinuous()) << "overlapping rows";
+    EXPECT_TRUE(Mat(1, 4, KX_8U, buffer, 9).isContinuous());
+    EXPECT_TRUE(Mat(65536, 32767, KX_8U, buffer).isContinuous());
+    EXPECT_FALSE(Mat(65536, 32768, KX_8U, buffer).isContinuous()) << "too many values for an int";
+}
+
+TEST(Mat, ViewsKnowTheirPlace) {
+    std::mt19937 rng(1);
+    const Mat_<int> whole = counting(20, 30);
+    Rect place(0, 0, 30, 20);
+    Mat view = whole;
+    for (int step = 0; step < 8 && place.width > 1 && place.height > 1; step++) {
+        const int x = rng() % (place.width / 2), y = rng() % (place.height / 2);
+        const Rect inner(x, y, 1 + rng() % (place.width - x), 1 + rng() % (place.height - y));
+        view = view(inner);
+        place = Rect(place.tl() + inner.tl(), inner.size());
+        Size size;
+        Point ofs;
+        view.locateROI(size, ofs);
+        ASSERT_EQ(size, Size(30, 20));
+        ASSERT_EQ(ofs, place.tl());
+        for (int r = 0; r < view.rows; r++)
+            for (int c = 0; c < view.cols; c++) ASSERT_EQ(view.at<int>(r, c), (place.y + r) * 30 + place.x + c);
+    }
+    view.adjustROI(99, 99, 99, 99);
+    EXPECT_EQ(view.size(), whole.size());
+    EXPECT_EQ(view.data, whole.data);
+
+    EXPECT_TRUE(whole.rowRange(2, 2).empty());
+    EXPECT_FALSE(whole.rowRange(0, 20).isSubmatrix());
+    EXPECT_EQ(Mat_<int>(whole.diag(-2))(1, 0), 3 * 30 + 1);
+    EXPECT_EQ(whole.diag(28).rows, 2);
+    const char* rect =
+        "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && roi.y + "
+        "roi.height <= m.rows";
+    EXPECT_ERROR(-215, rect, whole(Rect(1, 0, INT_MAX, 1)));
+    EXPECT_ERROR(-215, rect, whole(Rect(0, 15, 1, 6)));
+    EXPECT_ERROR(-215, "-rows < d && d < cols", whole.diag(30));
+    EXPECT_EQ(whole.u->refcount, 2) << "failed views hold nothing";
+}
+
+TEST(Mat, Reshapes) {
+    const Mat m = counting(2, 6);
+    EXPECT_EQ(m.reshape(0, 3).size(), Size(4, 3));
+    EXPECT_EQ(m.reshape(3).type(), KX_32SC3);
+    const int sizes[] = {3, 2, 2}, wrong[] = {2, 5};
+    const Mat cube = m.reshape(0, 3, sizes);
+    EXPECT_EQ(cube.at<int>(2, 1, 0), 10);
+    EXPECT_EQ(cube.reshape(0, 2).size(), Size(6, 2));
+    EXPECT_EQ(cube.reshape(2).size[2], 1);
+    EXPECT_ERROR(-5, "The total number of matrix elements is not divisible by the new number of rows", m.reshape(0, 5));
+    EXPECT_ERROR(-15, "The total width is not divisible by the new number of channels", m.row(0).reshape(5, 1));
+    EXPECT_ERROR(-13, "The matrix is not continuous, thus its number of rows can not be changed",
+                 m.colRange(0, 4).reshape(0, 4));
+    EXPECT_ERROR(-209, "Requested and source matrices have different count of elements", m.reshape(0, 2, wrong));
+    EXPECT_ERROR(-215, "_cn <= KX_CN_MAX", m.reshape(513));
+    uchar byte = 0;
+    const Mat wide(1, 1 << 30, KX_8UC4, &byte);
+    EXPECT_ERROR(-211, "Bad new number of rows", wide.reshape(1));
+
+    EXPECT_EQ(Mat(7, 1, KX_32FC2).checkVector(2), 7);
+    EXPECT_EQ(Mat(7, 2, KX_32FC1).checkVector(2, KX_32F), 7);
+    EXPECT_EQ(Mat(2, 2, KX_32FC2).checkVector(2), -1);
+}
+
+TEST(Mat, GrowsLikeAVector) {
+    std::mt19937 rng(2);
+    Mat m;
+    std::vector<int> v;
+    for (int i = 0; i < 2000; i++) {
+        switch (rng() % 6) {
+            case 0: {
+                const size_t n = std::min<size_t>(v.size(), rng() % 5);
+                m.pop_back(m.data ? n : 0);
+                v.resize(v.size() - n);
+                break;
+            }
+            case 1:
+                if (m.data && v.size() < 500) {
+                    m.push_back(m);
+                    v.insert(v.end(), v.begin(), v.end());
+                }
+                break;
+            case 2:
+                if (!v.empty()) {  // an element of the array itself, which may be moving
+                    m.push_back(m.at<int>(0));
+                    v.push_back(int(v.front()));
+                }
+                break;
+            default:
+                m.push_back(i);
+                v.push_back(i);
+        }
+        ASSERT_EQ(size_t(m.rows), v.size());
+        ASSERT_TRUE(std::equal(v.begin(), v.end(), m.ptr<int>()));
+    }
+    EXPECT_ERROR(-205, "Pushed vector type is not the same as matrix type", m.push_back(Mat(1, 1, KX_32F)));
+    EXPECT_ERROR(-209, "Pushed vector length is not equal to matrix row length", m.push_back(Mat(1, 2, KX_32S)));
+    EXPECT_ERROR(-215, "(int)nelems >= 0", m.resize(4294967301u));
+}
+
+TEST(Mat, HeadersOfOneBufferGrowApart) {
+    Mat a(1, 1, KX_32S, Scalar(1));
+    a.push_back(2);
+    Mat b = a;
+    a.push_back(3);
+    b.push_back(4);
+    EXPECT_EQ(a.at<int>(2), 3);
+    EXPECT_EQ(b.at<int>(2), 4);
+}
+
+TEST(Mat, IteratesViewsInOrder) {
+    Mat_<int> whole = counting(6, 7);
+    Mat_<int> view = whole(Rect(2, 1, 3, 4));
+    std::vector<int> seen(view.begin(), view.end()), expected;
+    for (int y = 1; y < 5; y++)
+        for (int x = 2; x < 5; x++) expected.push_back(y * 7 + x);
+    EXPECT_EQ(seen, expected);
+    EXPECT_EQ(view.end() - view.begin(), 12);
+    EXPECT_EQ(*(view.end() - 1), expected.back());
+    EXPECT_EQ((view.begin() + 7).pos(), Point(1, 2));
+    std::sort(view.begin(), view.end(), std::greater<int>());
+    EXPECT_EQ(view(0, 0), expected.back());
+    for (int v : Mat_<int>()) FAIL() << v;
+}
+
+TEST(NAryMatIterator, MergesWhatEveryArrayStoresWithoutGaps) {
+    const int sizes[] = {2, 3, 4};
+    const Mat a(3, sizes, KX_8U);
+    Mat padded(2, 16, KX_8U);
+    const size_t steps[] = {16, 4};
+    const Mat b(3, sizes, KX_8U, padded.data, steps);  // packed planes that lie apart
+    const Mat* arrays[] = {&a, &b, nullptr};
+    uchar* ptrs[2];
+    NAryMatIterator it(arrays, ptrs);
+    EXPECT_EQ(it.planeCount, 2u);
+    EXPECT_EQ(it.planeSize, 12u);
+    ++it;
+    EXPECT_EQ(ptrs[0] - a.data, 12);
+    EXPECT_EQ(ptrs[1] - b.data, 16);
+    const Mat* same[] = {&a, &a};
+    EXPECT_EQ(NAryMatIterator(same, ptrs, 2).planeSize, 24u);
+    const Mat other(2, 12, KX_8U);
+    const Mat* different[] = {&a, &other};
+    EXPECT_ERROR(-215, "A.size == arrays[i0]->size", NAryMatIterator(different, ptrs, 2));
+}
+
+struct CountingAllocator : MatAllocator {
+    UMatData* allocate(int dims, const int* sizes, int type, void* data, size_t* step, AccessFlag access,
+                       UMatUsageFlags usage) const override {
+        if (failing) KX_Error(Error::NoMemory, "no more");
+        UMatData* u = Mat::getStdAllocator()->allocate(dims, sizes, type, data, step, access, usage);
+        u->managingAllocator = this;
+        live++;
+        return u;
+    }
+    bool allocate(UMatData* u, AccessFlag, UMatUsageFlags) const override { return u != nullptr; }
+    void deallocate(UMatData* u) const override {
+        live--;
+        Mat::getStdAllocator()->deallocate(u);
+    }
+    mutable std::atomic<int> live{0};
+    bool failing = false;
+};
+
+TEST(Mat, FallsBackToTheDefaultAllocator) {
+    CountingAllocator allocator;
+    Mat m;
+    m.allocator = &allocator;
+    m.create(2, 2, KX_8U);
+    EXPECT_EQ(allocator.live, 1);
+    allocator.failing = true;
+    EXPECT_NO_THROW(m.create(3, 3, KX_8U));
+    EXPECT_EQ(m.rows, 3);
+    EXPECT_EQ(allocator.live, 0);
+}
+
+TEST(Mat, HostAndDeviceHeadersShareOneBufferAcrossThreads) {
+    CountingAllocator allocator;
+    Mat::setDefaultAllocator(&allocator);
+    for (int round = 0; round < 200; round++) {
+        UMat device(4, 4, KX_8U);
+        Mat host = device.getMat(READ_ACCESS);
+        std::thread threads[] = {std::thread([d = std::move(device)]() mutable {
+                                     for (int i = 0; i < 50; i++) UMat copy = d;
+                                     d.release();
+                                 }),
+                                 std::thread([h = std::move(host)]() mutable {
+                                     for (int i = 0; i < 50; i++) Mat copy = h;
+                                     h.release();
+                                 })};
+        for (std::thread& t : threads) t.join();
+    }
+    Mat::setDefaultAllocator(nullptr);
+    EXPECT_EQ(allocator.live, 0);
+}
+
+TEST(UMat, AHostViewOutlivesTheDeviceSide) {
+    Mat view = UMat(5, 5, KX_32S, Scalar(7)).getMat(READ_ACCESS | WRITE_ACCESS);
+    EXPECT_EQ(view.at<int>(4, 4), 7);
+
+    Mat_<int> m = counting(10, 10);
+    UMat part = m(Rect(3, 2, 4, 5)).getUMat(READ_ACCESS);
+    Size size;
+    Point ofs;
+    part.locateROI(size, ofs);
+    EXPECT_EQ(size, Size(10, 10));
+    EXPECT_EQ(ofs, Point(3, 2));
+    m.release();
+    EXPECT_EQ(part.getMat(READ_ACCESS).at<int>(1, 1), 34) << "the record holds the array it came from";
+}
+
+}  // namespace
+}  // namespace kx
