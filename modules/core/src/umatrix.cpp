@@ -22,6 +22,10 @@ UMat::UMat(Size size_, int type_, UMatUsageFlags usage) : UMat(size_.height, siz
 UMat::UMat(int ndims, const int* sizes, int type_, UMatUsageFlags usage) : UMat(usage) {
     create(ndims, sizes, type_, usage);
 }
+UMat::UMat(int rows_, int cols_, int type_, const Scalar& value, UMatUsageFlags usage)
+    : UMat(rows_, cols_, type_, usage) {
+    getMat(WRITE_ACCESS) = value;
+}
 
 UMat::UMat(const UMat& m) : UMat(m.usageFlags) {
     flags = m.flags;
