@@ -6,14 +6,6 @@
 
 #include "kestrix2/core/defs.h"
 
-// Stands before a loop whose iterations have no memory in common, but that the destination may be the source itself.
-// The vector code then needs no test for overlaps, which would send calls in place through single values.
-#ifdef __clang__
-#define KX_INDEPENDENT _Pragma("clang loop vectorize(assume_safety)")
-#else
-#define KX_INDEPENDENT _Pragma("GCC ivdep")
-#endif
-
 namespace kx {
 
 // First source, second source, destination (each a pointer and a row step in bytes), elements a row, rows, and the

@@ -9,7 +9,6 @@
 #include <limits>
 #include <type_traits>
 
-#include "kernels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "math_tables.hpp"

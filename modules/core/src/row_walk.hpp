@@ -21,15 +21,18 @@ inline int valuesInBlocks(int width, int block, const void* src, const void* dst
     return src == dst ? valuesInBlocks(width, block) : width;
 }
 
-// Calls f(i) for i from begin to end: a plain loop that becomes vector code. f may write where it has read, not where
-// another i reads.
+// Stands before a plain loop that becomes vector code: a pass may write where it has read, not where another one reads.
+// Without this promise vector code tests for overlaps, and work in place is done value by value.
+#ifdef __clang__
+#define KX_INDEPENDENT _Pragma("clang loop vectorize(assume_safety)")
+#else
+#define KX_INDEPENDENT _Pragma("GCC ivdep")
+#endif
+
+// Calls f(i) for i from begin to end, in such a loop. (Clang forgets the promise for tables that f reads.)
 template <class F>
 inline void forValues(int begin, int end, F f) {
-#ifdef __clang__
-#pragma clang loop vectorize(assume_safety)
-#else
-#pragma GCC ivdep
-#endif
+    KX_INDEPENDENT
     for (int i = begin; i < end; i++) f(i);
 }
 
