@@ -3,6 +3,7 @@
 
 #include "kestrix2/core/defs.h"
 #include "kestrix2/core/error.hpp"
+#include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/types.hpp"
 #include "kestrix2/core/matx.hpp"

@@ -110,7 +110,7 @@ TEST(OutputArray, CreatesWhatTheCallerWraps) {
 
     using Odd = Vec<uchar, 5>;
     std::vector<Odd> odd;
-    EXPECT_ERROR(-5, "Vectors with element size 5 are not supported. Please, modify OutputArray::create()\n",
+    EXPECT_ERROR(-5, "> Vectors with element size 5 are not supported. Please, modify OutputArray::create()\n> ",
                  _OutputArray(odd).create(2, 1, KX_8UC(5)));
     EXPECT_ERROR(-27, "create() called for the missing output array", noArray().create(2, 2, KX_8U));
 }
