@@ -14,3 +14,4 @@
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/rng.hpp"
+#include "kestrix2/core/softfloat.hpp"
