@@ -67,19 +67,14 @@ constexpr T saturate_cast(S v) {
             const S limit = static_cast<S>(Limits::max());
             return v >= limit ? Limits::max() : static_cast<T>(std::nearbyint(v));
         }
-    } else {
-        if constexpr (std::is_signed_v<S>) {
-            if constexpr (std::is_unsigned_v<T>) {
-                if (v < 0) return T(0);
-                if constexpr (sizeof(S) > sizeof(T))
-                    if (v > static_cast<S>(Limits::max())) return Limits::max();
-            } else if constexpr (sizeof(S) > sizeof(T)) {
-                if (v < static_cast<S>(Limits::min())) return Limits::min();
-                if (v > static_cast<S>(Limits::max())) return Limits::max();
-            }
-        } else if constexpr (Limits::digits < std::numeric_limits<S>::digits) {
-            if (v > static_cast<S>(Limits::max())) return Limits::max();
-        }
+    } else {  // two selects between constants: loops become vector minimum, maximum and narrowing
+        using Source = std::numeric_limits<S>;
+        constexpr bool smaller = Limits::digits < Source::digits;
+        constexpr bool clampsLow = std::is_signed_v<S> && (smaller || std::is_unsigned_v<T>);
+        constexpr S lo = clampsLow ? static_cast<S>(Limits::min()) : Source::min();
+        constexpr S hi = smaller ? static_cast<S>(Limits::max()) : Source::max();
+        v = v > lo ? v : lo;
+        v = v < hi ? v : hi;
         return static_cast<T>(v);
     }
 }
