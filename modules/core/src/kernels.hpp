@@ -16,6 +16,9 @@ using BinaryFunc = void (*)(const uchar* src1, size_t step1, const uchar* src2, 
 // Converts values from one depth to another, reading the first source only. Of a type code the depth counts.
 KX_API BinaryFunc getConvertFunc(int sdepth, int ddepth);
 
+// The same for each value times alpha plus beta. The last argument points to the two doubles.
+KX_API BinaryFunc getConvertScaleFunc(int sdepth, int ddepth);
+
 // Copies elements of `esz` bytes where the mask, a byte an element in place of the second source, is not 0. The last
 // argument points to `esz`, a size_t.
 KX_API BinaryFunc getCopyMaskFunc(size_t esz);

@@ -11,7 +11,7 @@
 #include <type_traits>
 #include <utility>
 
-#include "kestrix2/core/defs.h"
+#include "kestrix2/core/float16.hpp"
 
 #if defined __aarch64__
 #define KX_SIMD_NEON 1
@@ -191,10 +191,18 @@ inline Vec<T> select(Mask<T> mask, Vec<T> a, Vec<T> b) {
 // a < b ? a : b and a > b ? a : b: with a NaN, and between zeros, the result is b.
 template <class T>
 inline Vec<T> min(Vec<T> a, Vec<T> b) {
+#ifdef KX_SIMD_AVX2  // what the compiler finds for integers only
+    if constexpr (std::is_same_v<T, float>) return {{_mm256_min_ps(a.part[0], b.part[0])}};
+    if constexpr (std::is_same_v<T, double>) return {{_mm256_min_pd(a.part[0], b.part[0])}};
+#endif
     return each<Vec<T>>([](auto x, auto y) { return x < y ? x : y; }, a, b);
 }
 template <class T>
 inline Vec<T> max(Vec<T> a, Vec<T> b) {
+#ifdef KX_SIMD_AVX2
+    if constexpr (std::is_same_v<T, float>) return {{_mm256_max_ps(a.part[0], b.part[0])}};
+    if constexpr (std::is_same_v<T, double>) return {{_mm256_max_pd(a.part[0], b.part[0])}};
+#endif
     return each<Vec<T>>([](auto x, auto y) { return x > y ? x : y; }, a, b);
 }
 
@@ -409,11 +417,110 @@ inline s32x8 nearestInt(f32x8 v) {
         v);
 }
 
-// The same for any value: clamped to the range of int, and 0 for NaN.
+// The same for any value: clamped to the range of int, and 0 for NaN. With a smaller T this holds once the result has
+// been narrowed to T, which costs less.
+template <class T = int>
 inline s32x8 roundToInt(f32x8 v) {
+#ifdef KX_SIMD_NEON
+    return nearestInt(v);
+#else  // too small, too large and NaN all give the smallest int
     const f32x8 limit = splat<f32x8>(2147483648.f);
-    const s32x8 r = nearestInt(max(v, -limit));
-    return select(v >= limit, splat<s32x8>(INT_MAX), r) & (v == v);
+    if constexpr (sizeof(T) == 4)
+        return (nearestInt(v) ^ (v >= limit)) & (v == v);
+    else if constexpr (std::is_signed_v<T>)
+        return nearestInt(min(v, limit * splat<f32x8>(0.5f))) & (v == v);
+    else
+        return nearestInt(min(limit * splat<f32x8>(0.5f), v));
+#endif
+}
+
+// The first and the second half of the lanes, 32-bit integers or floats, as doubles.
+template <class T>
+inline f64x4 toDoubleLow(Vec<T> v) {
+#if defined KX_SIMD_AVX2
+    if constexpr (std::is_same_v<T, float>)
+        return {{_mm256_cvtps_pd(_mm256_castps256_ps128(v.part[0]))}};
+    else
+        return {{_mm256_cvtepi32_pd(_mm256_castsi256_si128((__m256i)v.part[0]))}};
+#else
+    return {{Register<double>{(double)v[0], (double)v[1]}, Register<double>{(double)v[2], (double)v[3]}}};
+#endif
+}
+template <class T>
+inline f64x4 toDoubleHigh(Vec<T> v) {
+#if defined KX_SIMD_AVX2
+    if constexpr (std::is_same_v<T, float>)
+        return {{_mm256_cvtps_pd(_mm256_extractf128_ps(v.part[0], 1))}};
+    else
+        return {{_mm256_cvtepi32_pd(_mm256_extracti128_si256((__m256i)v.part[0], 1))}};
+#else
+    return {{Register<double>{(double)v[4], (double)v[5]}, Register<double>{(double)v[6], (double)v[7]}}};
+#endif
+}
+
+// The lanes of a, then those of b, rounded to single precision.
+inline f32x8 toFloat(f64x4 a, f64x4 b) {
+#if defined KX_SIMD_AVX2
+    return {{_mm256_set_m128(_mm256_cvtpd_ps(b.part[0]), _mm256_cvtpd_ps(a.part[0]))}};
+#else
+    const auto join = [](auto x, auto y) {
+        return Register<float>{(float)x[0], (float)x[1], (float)y[0], (float)y[1]};
+    };
+    return {{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
+#endif
+}
+
+// The lanes of a, then those of b: to the nearest integer, halves to the even one or away from zero, clamped to the
+// range of int, and 0 for NaN.
+enum class Halves { ToEven, AwayFromZero };
+template <Halves H>
+inline s32x8 roundToInt(f64x4 a, f64x4 b) {
+#ifdef KX_SIMD_NEON
+    const auto f = [](auto v) { return vqmovn_s64(H == Halves::ToEven ? vcvtnq_s64_f64(v) : vcvtaq_s64_f64(v)); };
+    return {{vcombine_s32(f(a.part[0]), f(a.part[1])), vcombine_s32(f(b.part[0]), f(b.part[1]))}};
+#else
+    const auto prepare = [](f64x4 v) {  // too small gives the smallest int by itself
+        v = min(as<f64x4>(as<s64x4>(v) & (v == v)), splat<f64x4>(2147483647.0));
+        if constexpr (H == Halves::ToEven) return v;
+        // The largest number below a half, with the sign of v: a half itself would round 0.49999999999999994 up.
+        const s64x4 sign = as<s64x4>(v) & as<s64x4>(splat<f64x4>(-0.0));
+        return v + as<f64x4>(sign | as<s64x4>(splat<f64x4>(0x1.fffffffffffffp-2)));
+    };
+    a = prepare(a);
+    b = prepare(b);
+#ifdef KX_SIMD_AVX2
+    const auto f = [](auto v) { return H == Halves::ToEven ? _mm256_cvtpd_epi32(v) : _mm256_cvttpd_epi32(v); };
+    return {{(Register<int>)_mm256_set_m128i(f(b.part[0]), f(a.part[0]))}};
+#else
+    const auto f = [](auto v) { return H == Halves::ToEven ? _mm_cvtpd_epi32(v) : _mm_cvttpd_epi32(v); };
+    const auto join = [f](auto x, auto y) { return (Register<int>)_mm_unpacklo_epi64(f(x), f(y)); };
+    return {{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
+#endif
+#endif
+}
+
+// Eight half-precision numbers from (to) memory: widened exactly, rounded to the nearest, halves to the even one.
+inline f32x8 loadFloat16(const float16_t* p) {
+#if defined KX_SIMD_AVX2 && defined __F16C__
+    return {{_mm256_cvtph_ps(loadRegister<__m128i>(p))}};
+#elif defined KX_SIMD_NEON
+    const float16x8_t h = loadRegister<float16x8_t>(p);
+    return {{vcvt_f32_f16(vget_low_f16(h)), vcvt_high_f32_f16(h)}};
+#else
+    float v[8];
+    for (int i = 0; i < 8; i++) v[i] = p[i];
+    return load<f32x8>(v);
+#endif
+}
+inline void storeFloat16(float16_t* p, f32x8 v) {
+#if defined KX_SIMD_AVX2 && defined __F16C__
+    _mm_storeu_si128((__m128i*)p, _mm256_cvtps_ph(v.part[0], _MM_FROUND_TO_NEAREST_INT));
+#elif defined KX_SIMD_NEON
+    const float16x8_t h = vcvt_high_f16_f32(vcvt_f16_f32(v.part[0]), v.part[1]);
+    std::memcpy((void*)p, &h, sizeof h);
+#else
+    for (int i = 0; i < 8; i++) p[i] = float16_t(v[i]);
+#endif
 }
 
 // ---- Order of lanes ----

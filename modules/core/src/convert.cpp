@@ -1,0 +1,89 @@
+// Conversion of rows from one depth to another.
+//
+// Every pair of depths has a kernel. The values follow saturate_cast with one exception: a double in a block of 8 is
+// rounded to an integer with halves away from zero.
+#include "convert.hpp"
+
+#include "kestrix2/core/hal/convert.hpp"
+
+namespace kx {
+
+namespace {
+
+using namespace convert;
+
+template <class S, class D>
+void convertRow(const S* src, D* dst, int width) {
+    constexpr bool half = std::is_same_v<S, float16_t> || std::is_same_v<D, float16_t>;
+    if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
+        const int blocks = valuesInBlocks(width, 8, src, dst);
+        forBlocks<kBlock>(src, dst, blocks,
+                          [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });
+        forBlocks<kBlock>(src + blocks, dst + blocks, width - blocks,
+                          [](const S* s, D* d) { storeValues<Halves::ToEven>(d, loadDoubles(s)); });
+    } else if constexpr (half || (std::is_same_v<S, float> && std::is_integral_v<D>)) {
+        forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
+    } else {
+#pragma GCC ivdep  // a destination overlaps its source exactly or not at all
+        for (int x = 0; x < width; x++) dst[x] = saturate_cast<D>(src[x]);
+    }
+}
+
+template <class S, class D>
+void convertRows(const S* src, size_t sstep, D* dst, size_t dstep, int width, int height) {
+    sstep /= sizeof(S);
+    dstep /= sizeof(D);
+    for (int y = 0; y < height; y++) convertRow(src + y * sstep, dst + y * dstep, width);
+}
+
+template <class S, class D>
+void convertKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width,
+                   int height, void*) {
+    convertRows(reinterpret_cast<const S*>(src), sstep, reinterpret_cast<D*>(dst), dstep, width, height);
+}
+
+template <size_t Size>
+void copyKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
+                void*) {
+    if (width <= 0) return;
+    for (int y = 0; y < height; y++) std::memcpy(dst + y * dstep, src + y * sstep, width * Size);
+}
+
+constexpr auto convertTable = kernelTable([]<class S, class D>() -> BinaryFunc {
+    if constexpr (sizeof(S) == sizeof(D) && (std::is_same_v<S, D>))
+        return copyKernel<sizeof(S)>;
+    else
+        return convertKernel<S, D>;
+});
+
+}  // namespace
+
+BinaryFunc getConvertFunc(int sdepth, int ddepth) { return convertTable[KX_MAT_DEPTH(ddepth)][KX_MAT_DEPTH(sdepth)]; }
+
+template <class S, class D, class V>
+void cvt_(const S* src, size_t sstep, D* dst, size_t dstep, Size2i size) {
+    convertRows(src, sstep, dst, dstep, size.width, size.height);
+}
+#define KX_INSTANTIATE(D) \
+    template void cvt_<double, D, hal_baseline::v_int32x4>(const double*, size_t, D*, size_t, Size2i)
+KX_INSTANTIATE(uchar);
+KX_INSTANTIATE(schar);
+KX_INSTANTIATE(ushort);
+KX_INSTANTIATE(short);
+KX_INSTANTIATE(int);
+#undef KX_INSTANTIATE
+
+namespace hal {
+
+void cvt16f32f(const float16_t* src, float* dst, int len) { convertRow(src, dst, len); }
+void cvt32f16f(const float* src, float16_t* dst, int len) { convertRow(src, dst, len); }
+
+void addRNGBias32f(float* arr, const float* scaleBiasPairs, int len) {
+    for (int i = 0; i < len; i++) arr[i] += scaleBiasPairs[2 * i + 1];
+}
+void addRNGBias64f(double* arr, const double* scaleBiasPairs, int len) {
+    for (int i = 0; i < len; i++) arr[i] += scaleBiasPairs[2 * i + 1];
+}
+
+}  // namespace hal
+}  // namespace kx
