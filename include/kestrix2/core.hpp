@@ -13,5 +13,6 @@
 #include "kestrix2/core/proxies.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/format.hpp"
+#include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/rng.hpp"
 #include "kestrix2/core/softfloat.hpp"

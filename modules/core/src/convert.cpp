@@ -1,10 +1,12 @@
-// Conversion of rows from one depth to another.
+// Conversion of arrays from one depth to another.
 //
 // Every pair of depths has a kernel. The values follow saturate_cast with one exception: a double in a block of 8 is
 // rounded to an integer with halves away from zero.
 #include "convert.hpp"
 
+#include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/hal/convert.hpp"
+#include "planes.hpp"
 
 namespace kx {
 
@@ -24,8 +26,7 @@ void convertRow(const S* src, D* dst, int width) {
     } else if constexpr (half || (std::is_same_v<S, float> && std::is_integral_v<D>)) {
         forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
     } else {
-#pragma GCC ivdep  // a destination overlaps its source exactly or not at all
-        for (int x = 0; x < width; x++) dst[x] = saturate_cast<D>(src[x]);
+        forValues(0, width, [=](int x) { dst[x] = saturate_cast<D>(src[x]); });
     }
 }
 
@@ -86,4 +87,59 @@ void addRNGBias64f(double* arr, const double* scaleBiasPairs, int len) {
 }
 
 }  // namespace hal
+
+namespace {
+
+void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale = nullptr) {
+    const int cn = src.channels();
+    forPlanes(
+        [=](const Plane<2>& p) {
+            convert(p.data[0], p.step[0], nullptr, 0, p.data[1], p.step[1], p.width * cn, p.height, scale);
+        },
+        src, dst);
+}
+
+}  // namespace
+
+void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) const {
+    if (empty()) return _dst.release();
+    constexpr double epsilon = std::numeric_limits<double>::epsilon();
+    const bool scaled = !(std::abs(alpha - 1) < epsilon && std::abs(beta) < epsilon);
+    if (rtype < 0) {
+        const int dtype = _dst.fixedType() ? _dst.type() : type();
+        KX_Assert(channels() == KX_MAT_CN(dtype));
+        rtype = dtype;
+    }
+    const int ddepth = KX_MAT_DEPTH(rtype);
+    if (ddepth == depth() && !scaled) return copyTo(_dst);
+
+    Mat src = *this;  // the destination may be this array
+    const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, channels()));
+    if (disturbs(dst, src)) src = src.clone();
+    double scale[2] = {alpha, beta};
+    convertPlanes(scaled ? getConvertScaleFunc(src.type(), ddepth) : getConvertFunc(src.type(), ddepth), src, dst,
+                  scale);
+}
+
+void convertFp16(InputArray _src, OutputArray _dst) {
+    const int sdepth = _src.depth();
+    int ddepth = KX_32F;
+    BinaryFunc convert = getConvertFunc(KX_16F, KX_32F);
+    if (sdepth == KX_32F) {
+        ddepth = KX_16S;
+        convert = getConvertFunc(KX_32F, KX_16F);
+        if (_dst.fixedType()) {
+            ddepth = _dst.depth();
+            KX_Assert(ddepth == KX_16S || ddepth == KX_16F);
+            KX_Assert(_dst.channels() == _src.channels());
+        }
+    } else {
+        KX_Require(sdepth == KX_16S || sdepth == KX_16F, Error::UnsupportedFormat, "Unsupported input depth");
+    }
+    Mat src = _src.getMat();
+    const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, src.channels()));
+    if (disturbs(dst, src)) src = src.clone();
+    convertPlanes(convert, src, dst);
+}
+
 }  // namespace kx

@@ -1,0 +1,12 @@
+// Conversion of whole arrays; `Mat::convertTo` is the general one.
+#pragma once
+
+#include "kestrix2/core/proxies.hpp"
+
+namespace kx {
+
+// From single to half precision, or back. Half-precision numbers are kept in a 16S array unless the destination fixes
+// its type as 16F; a 16S source is read as such numbers.
+KX_API void convertFp16(InputArray src, OutputArray dst);
+
+}  // namespace kx
