@@ -1,0 +1,137 @@
+#include "kestrix2/core/hal/convert.hpp"
+
+#include <cmath>
+#include <random>
+
+#include "kernels.hpp"
+#include "test.hpp"
+
+// Every kernel against the rules of one value, written plainly in double precision.
+
+using namespace kx;
+
+namespace {
+
+const char* const names[] = {"8U", "8S", "16U", "16S", "32S", "32F", "64F", "16F"};
+
+// What stands at p, exactly; what a number becomes there.
+double read(int depth, const uchar* p) {
+    const auto as = [p](auto v) {
+        std::memcpy(&v, p, sizeof v);
+        return double(v);
+    };
+    switch (depth) {
+        case KX_8U:
+            return *p;
+        case KX_8S:
+            return as(schar());
+        case KX_16U:
+            return as(ushort());
+        case KX_16S:
+            return as(short());
+        case KX_32S:
+            return as(int());
+        case KX_32F:
+            return as(float());
+        case KX_64F:
+            return as(double());
+        default:
+            return as(float16_t());
+    }
+}
+
+void write(int depth, uchar* p, double v, bool halvesAway = false) {
+    const auto put = [p](auto x) { std::memcpy(p, &x, sizeof x); };
+    if (depth == KX_32F) return put(float(v));
+    if (depth == KX_64F) return put(v);
+    if (depth == KX_16F) return put(float16_t(float(v)));
+    static const double lowest[] = {0, -128, 0, -32768, INT_MIN}, highest[] = {255, 127, 65535, 32767, INT_MAX};
+    const double r = std::isnan(v) ? 0 : halvesAway ? std::round(v) : std::nearbyint(v);
+    const int64 i = int64(std::min(std::max(r, lowest[depth]), highest[depth]));
+    std::memcpy(p, &i, KX_ELEM_SIZE1(depth));
+}
+
+// Which sums are taken in single precision, in double, or in single only within a block ('M'): [destination][source].
+const char* const sums[] = {"SSSSSSMS", "SSSSSSMS", "SSSSSSMS", "SSSSSSMS",
+                            "SSSSDSDS", "SSSSSSDS", "DDDDDDDD", "SSSSSSDS"};
+
+void expected(int sdepth, int ddepth, const uchar* src, uchar* dst, int width, bool inPlace, const double* scale) {
+    const char sum = scale ? sums[ddepth][sdepth] : ' ';
+    const int block = sum == 'D' ? 4 : 8, blocks = width < block ? 0 : inPlace ? width / block * block : width;
+    for (int x = 0; x < width; x++) {
+        double v = read(sdepth, src + x * KX_ELEM_SIZE1(sdepth));
+        const bool inBlock = x < blocks;
+        if (sum == 'S' || (sum == 'M' && inBlock))
+            v = std::fma(float(v), float(scale[0]), float(scale[1]));
+        else if (sum == 'M')
+            v = std::fma(v, double(float(scale[0])), double(float(scale[1])));
+        else if (sum == 'D')
+            v = std::fma(v, scale[0], scale[1]);
+        const bool away = inBlock && (scale ? sum == 'D' && ddepth == KX_32S : sdepth == KX_64F);
+        write(ddepth, dst + x * KX_ELEM_SIZE1(ddepth), v, away);
+    }
+}
+
+// Numbers where rounding, clamping and special values can go wrong, and others.
+std::vector<uchar> samples(int depth, int n) {
+    static const double special[] = {
+        2.5,   3.5,   -2.5, 0.5,      -0.5,   0.49999999999999994, -0.0,          NAN,     INFINITY,
+        1e10,  -1e10, 3e9,  300.7,    -129.5, 5 + 2e-10,           16777217,      65504,   -INFINITY,
+        127.5, 255.5, 2049, 65519.99, 1e-7,   2147483647.5,        -2147483648.5, 65535.5, 1e300};
+    std::mt19937 random(depth);
+    const int esz = KX_ELEM_SIZE1(depth);
+    std::vector<uchar> bytes(size_t(n) * esz);
+    for (int i = 0; i < n; i++) {
+        const bool isSpecial = random() % 2;
+        const double v =
+            isSpecial ? special[random() % std::size(special)] : int(random()) / double(1 << (random() % 31));
+        write(depth, &bytes[size_t(i) * esz], v);
+    }
+    return bytes;
+}
+
+// The first value that differs; NaNs are equal.
+int difference(int depth, const uchar* a, const uchar* b, int n) {
+    const int esz = KX_ELEM_SIZE1(depth);
+    for (int i = 0; i < n; i++, a += esz, b += esz)
+        if (std::memcmp(a, b, esz) != 0 && !(std::isnan(read(depth, a)) && std::isnan(read(depth, b)))) return i;
+    return -1;
+}
+
+}  // namespace
+
+TEST(Convert, EveryPairOfDepthsAtEveryWidth) {
+    double scales[][2] = {{1.5, 0.5}, {0.5, 0},        {-3.7, 100.25}, {1 + 0x1p-12, -(1 + 0x1p-11)},
+                          {1e39, 0},  {1, 0.5 - 1e-8}, {NAN, 1},       {1e6, -1e9}};
+    constexpr int most = 40, rows = 2, gap = 3;
+    for (int s = 0; s < 8; s++) {
+        const std::vector<uchar> src = samples(s, (most + gap) * rows);
+        const int ssize = KX_ELEM_SIZE1(s);
+        for (int d = 0; d < 8; d++) {
+            const int dsize = KX_ELEM_SIZE1(d);
+            for (int k = -1; k < int(std::size(scales)); k++) {
+                double* const scale = k < 0 ? nullptr : scales[k];
+                const BinaryFunc convert = scale ? getConvertScaleFunc(s, d) : getConvertFunc(s, d);
+                for (int width = 0; width <= most; width++) {
+                    const size_t sstep = size_t(width + gap) * ssize, dstep = size_t(width + gap) * dsize;
+                    for (bool inPlace : {false, true}) {
+                        if (inPlace && ssize != dsize) continue;
+                        std::vector<uchar> dst(dstep * rows, 77);
+                        if (inPlace) dst.assign(src.begin(), src.begin() + dst.size());
+                        std::vector<uchar> want = dst;
+                        for (int y = 0; y < rows; y++)
+                            expected(s, d, &src[y * sstep], &want[y * dstep], width, inPlace, scale);
+                        convert(inPlace ? dst.data() : src.data(), sstep, nullptr, 0, dst.data(), dstep, width, rows,
+                                scale);
+                        const int at = difference(d, dst.data(), want.data(), (width + gap) * rows);
+                        ASSERT_EQ(at, -1)
+                            << names[s] << " to " << names[d] << ", width " << width << ", scale " << k
+                            << (inPlace ? ", in place" : "") << ": "
+                            << read(s, &src[(at / (width + gap) * (width + gap) + at % (width + gap)) * ssize])
+                            << " became " << read(d, &dst[at * dsize]) << ", not " << read(d, &want[at * dsize]);
+                    }
+                }
+            }
+        }
+    }
+}
