@@ -206,6 +206,32 @@ inline Vec<T> max(Vec<T> a, Vec<T> b) {
     return each<Vec<T>>([](auto x, auto y) { return x > y ? x : y; }, a, b);
 }
 
+// a + b and a - b of 8- and 16-bit lanes, clamped to the range of the lane.
+#if defined KX_SIMD_AVX2
+#define KX_SIMD_SATURATED(op, x86, neon) (Register<T>)_mm256_##op##s_##x86((__m256i)x, (__m256i)y)
+#elif defined KX_SIMD_NEON
+#define KX_SIMD_SATURATED(op, x86, neon) (Register<T>)vq##op##q_##neon(x, y)
+#else
+#define KX_SIMD_SATURATED(op, x86, neon) (Register<T>)_mm_##op##s_##x86((__m128i)x, (__m128i)y)
+#endif
+#define KX_SIMD_SATURATING(name, op)                                                                 \
+    template <class T>                                                                               \
+    inline Vec<T> name(Vec<T> a, Vec<T> b) {                                                         \
+        static_assert(sizeof(T) <= 2);                                                               \
+        return each<Vec<T>>(                                                                         \
+            [](auto x, auto y) {                                                                     \
+                if constexpr (std::is_same_v<T, uint8_t>) return KX_SIMD_SATURATED(op, epu8, u8);    \
+                if constexpr (std::is_same_v<T, int8_t>) return KX_SIMD_SATURATED(op, epi8, s8);     \
+                if constexpr (std::is_same_v<T, uint16_t>) return KX_SIMD_SATURATED(op, epu16, u16); \
+                if constexpr (std::is_same_v<T, int16_t>) return KX_SIMD_SATURATED(op, epi16, s16);  \
+            },                                                                                       \
+            a, b);                                                                                   \
+    }
+KX_SIMD_SATURATING(addSaturated, add)
+KX_SIMD_SATURATING(subSaturated, sub)
+#undef KX_SIMD_SATURATING
+#undef KX_SIMD_SATURATED
+
 // ---- Masks ----
 
 template <class T>

@@ -47,6 +47,18 @@ void checkWiden() {
     for (int i = 0; i < 8; i++) EXPECT_EQ(f[i], a[i]);
 }
 
+template <class T>
+void checkSaturated() {
+    constexpr int n = Vec<T>::lanes;
+    const auto a = noise<T>(2 * n);
+    const auto sums = lanes(addSaturated(load<Vec<T>>(&a[0]), load<Vec<T>>(&a[n])));
+    const auto differences = lanes(subSaturated(load<Vec<T>>(&a[0]), load<Vec<T>>(&a[n])));
+    for (int i = 0; i < n; i++) {
+        EXPECT_EQ(sums[i], kx::saturate_cast<T>(a[i] + a[n + i]));
+        EXPECT_EQ(differences[i], kx::saturate_cast<T>(a[i] - a[n + i]));
+    }
+}
+
 template <class T, int CN>
 void checkChannels() {
     constexpr int n = Vec<T>::lanes;
@@ -120,6 +132,13 @@ TEST(Simd, SumsMasksAndOrder) {
         EXPECT_EQ(first(mask), n);
         EXPECT_EQ(any(mask), n < 16);
     }
+}
+
+TEST(Simd, SaturatesSums) {
+    checkSaturated<uint8_t>();
+    checkSaturated<int8_t>();
+    checkSaturated<uint16_t>();
+    checkSaturated<int16_t>();
 }
 
 TEST(Simd, Channels) {
