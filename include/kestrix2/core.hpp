@@ -14,5 +14,7 @@
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/convert.hpp"
+#include "kestrix2/core/norm.hpp"
+#include "kestrix2/core/sparse.hpp"
 #include "kestrix2/core/rng.hpp"
 #include "kestrix2/core/softfloat.hpp"
