@@ -4,6 +4,7 @@
 // source file (without its ending) and line.
 #pragma once
 
+#include <cstdarg>
 #include <exception>
 #include <string>
 
@@ -84,6 +85,10 @@ KX_API bool setBreakOnError(bool flag);
 
 // printf-style formatting into a string of exactly the formatted length.
 KX_API std::string format(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
+
+// As the C library's, with a length below 0 taken as 0.
+KX_API int kx_snprintf(char* buf, int len, const char* fmt, ...) __attribute__((format(printf, 3, 4)));
+KX_API int kx_vsnprintf(char* buf, int len, const char* fmt, va_list args) __attribute__((format(printf, 3, 0)));
 
 namespace detail {
 

@@ -1,25 +1,20 @@
 // The road of every failure: format the text once, tell the handler or the log, throw.
 #include "kestrix2/core/error.hpp"
 
+#include <csignal>
 #include <cstdarg>
 #include <cstdio>
-#include <cstring>
 #include <string_view>
 #include <utility>
 
+#include "kestrix2/core/core_c.h"
 #include "kestrix2/core/memory.hpp"
+#include "kestrix2/core/version.hpp"
 #include "system.hpp"
-
-// The application's log, where there is one.
-extern "C" __attribute__((weak)) int __android_log_print(int priority, const char* tag, const char* fmt, ...);
-
-KX_C_API const char* kxErrorStr(int code);
 
 namespace kx {
 
 namespace {
-
-constexpr const char Version[] = "4.0.0";
 
 ErrorHandler errorHandler = nullptr;
 void* errorHandlerData = nullptr;
@@ -40,14 +35,22 @@ std::string quoteLines(const std::string& text) {
 
 void dump(const Exception& e) {
     char line[4096];
-    std::snprintf(line, sizeof line, "Kestrix(%s) Error: %s (%s) in %s, file %s, line %d", Version, kxErrorStr(e.code),
-                  e.description.c_str(), e.function.empty() ? "unknown function" : e.function.c_str(), e.file.c_str(),
-                  e.line);
+    std::snprintf(line, sizeof line, "Kestrix(%s) Error: %s (%s) in %s, file %s, line %d", KX_VERSION,
+                  kxErrorStr(e.code), e.description.c_str(),
+                  e.function.empty() ? "unknown function" : e.function.c_str(), e.file.c_str(), e.line);
     constexpr int errorPriority = 6;
-    if (__android_log_print)
-        __android_log_print(errorPriority, "kx::error()", "%s", line);
-    else
-        std::fprintf(stderr, "%s\n", line);
+    if (!writePlatformLog(errorPriority, "kx::error()", line)) std::fprintf(stderr, "%s\n", line);
+}
+
+// Stops in the debugger that traces this process, if there is one.
+void breakInDebugger() {
+    FILE* const status = std::fopen("/proc/self/status", "r");
+    if (!status) return;
+    char line[256];
+    int tracer = 0;
+    while (tracer == 0 && std::fgets(line, sizeof line, status)) std::sscanf(line, "TracerPid: %d", &tracer);
+    std::fclose(status);
+    if (tracer != 0) std::raise(SIGTRAP);
 }
 
 }  // namespace
@@ -68,7 +71,7 @@ void Exception::formatMessage() {
     const bool severalLines = description.find('\n') != std::string::npos;
     if (severalLines) description = quoteLines(description);
     const std::string where =
-        format("Kestrix(%s) %s:%d: error: (%d:%s)", Version, file.c_str(), line, code, kxErrorStr(code));
+        format("Kestrix(%s) %s:%d: error: (%d:%s)", KX_VERSION, file.c_str(), line, code, kxErrorStr(code));
     if (function.empty())
         text = where + " " + description + (severalLines ? "" : "\n");
     else if (severalLines)
@@ -83,7 +86,7 @@ void error(const Exception& exc) {
                      errorHandlerData);
     else if (dumpErrors)
         dump(exc);
-    if (breakOnError) debuggingBreak();
+    if (breakOnError) breakInDebugger();
     throw exc;
 }
 
@@ -129,6 +132,18 @@ std::string format(const char* fmt, ...) {
         if (static_cast<size_t>(len) < buffer.size()) return std::string(buffer.data(), len);
         buffer.allocate(len + size_t(1));
     }
+}
+
+int kx_vsnprintf(char* buf, int len, const char* fmt, va_list args) {
+    return std::vsnprintf(buf, std::max(len, 0), fmt, args);
+}
+
+int kx_snprintf(char* buf, int len, const char* fmt, ...) {
+    va_list args;
+    va_start(args, fmt);
+    const int length = kx_vsnprintf(buf, len, fmt, args);
+    va_end(args);
+    return length;
 }
 
 }  // namespace kx

@@ -1,0 +1,53 @@
+#include "kestrix2/core/parallel.hpp"
+
+#include <cstdio>
+#include <cstring>
+
+#include "kestrix2/core/configuration.hpp"
+
+namespace kx {
+
+ParallelLoopBody::~ParallelLoopBody() = default;
+
+void parallel_for_(const Range& range, const ParallelLoopBody& body, double) {
+    if (range.start != range.end) body(range);
+}
+
+int getNumThreads() { return 1; }
+void setNumThreads(int) {}
+int getThreadNum() { return 0; }
+const char* currentParallelFramework() { return nullptr; }
+
+int defaultNumberOfThreads() {
+    static const int configured = static_cast<int>(utils::getConfigurationParameterSizeT("KESTRIX_FOR_THREADS_NUM", 0));
+    return configured == 0 ? 2 : std::max(1, configured);
+}
+
+namespace {
+
+// Counts the processors in a list of numbers and ranges, such as "0-3,6,8-9".
+int countProcessors(char* list) {
+    int count = 0;
+    for (char* piece; (piece = strsep(&list, ",")) != nullptr;) {
+        int first = 0, last = 0;
+        if (std::strchr(piece, '-')) std::sscanf(piece, "%d-%d", &first, &last);
+        count += last - first + 1;
+    }
+    return std::max(1, count);
+}
+
+}  // namespace
+
+int getNumberOfCPUs() {
+    static const int count = [] {
+        char line[2000];
+        FILE* const file = std::fopen("/sys/devices/system/cpu/possible", "r");
+        if (!file) return 1;
+        const bool read = std::fgets(line, sizeof line, file) != nullptr;
+        std::fclose(file);
+        return read ? countProcessors(line) : 1;
+    }();
+    return count;
+}
+
+}  // namespace kx
