@@ -1,0 +1,27 @@
+#include "bench.hpp"
+#include "kestrix2/core.hpp"
+
+using namespace kx;
+using namespace kx::bench;
+
+BENCH(copying) {
+    const int side = 256;  // two arrays fit the second-level cache
+    Mat mask(side, side, KX_8U, Scalar(0));
+    for (int y = 0; y < side; y++)
+        for (int x = 0; x < side; x++) mask.at<uchar>(y, x) = (x * 7 + y * 13) % 5 < 2 ? 255 : 0;
+    for (int type : {KX_8UC1, KX_8UC3, KX_32FC1}) {
+        const std::string name = type == KX_8UC1 ? " 8U" : type == KX_8UC3 ? " 8UC3" : " 32F";
+        Mat src(side, side, type, Scalar(1, 2, 3)), dst(side, side, type, Scalar());
+        measure("copyTo" + name, copyOf(src), [&] { src.copyTo(dst); });
+        measure("copyTo, masked" + name, copyOf(src), [&] { src.copyTo(dst, mask); });
+        measure("setTo" + name, copyOf(src), [&] { dst.setTo(Scalar(1, 2, 3)); });
+        measure("setTo, masked" + name, copyOf(src), [&] { dst.setTo(Scalar(1, 2, 3), mask); });
+        measure("= Scalar" + name, copyOf(src), [&] { dst = Scalar(1, 2, 3); });
+        Mat left = src.colRange(0, side / 2), right = dst.colRange(side / 2, side);
+        measure("copyTo, half of the columns" + name, copyOf(left), [&] { left.copyTo(right); });
+    }
+    Mat src(8, 8, KX_8UC3, Scalar(1, 2, 3)), dst(8, 8, KX_8UC3), small = mask(Rect(0, 0, 8, 8));
+    measure("copyTo 8 x 8", copyOf(src), [&] { src.copyTo(dst); });
+    measure("copyTo, masked 8 x 8", copyOf(src), [&] { src.copyTo(dst, small); });
+    measure("setTo 8 x 8", copyOf(src), [&] { dst.setTo(Scalar(1, 2, 3)); });
+}
