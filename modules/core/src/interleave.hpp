@@ -1,4 +1,4 @@
-// Pixels of 2, 3 or 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes.
+// Pixels of up to 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes.
 //
 // The 32 * CN bytes are taken as blocks of 16: block k is the first half of vector k, block CN + k its second half.
 // Every half then holds the same pattern of channels, and no byte has to change halves.
@@ -100,6 +100,16 @@ inline void storeChannels(T* p, const Vec<T> (&in)[CN]) {
         for (int k = 0; k < CN; k++) v[k] = shuffleBytes(v[k], load<u8x32>(&order));
     }
     for (int k = 0; k < CN; k++) storeHalves(p + k * n, p + (CN + k) * n, v[k]);
+}
+
+// One channel is a plane already.
+template <class T>
+inline void loadChannels(const T* p, Vec<T> (&out)[1]) {
+    out[0] = load<Vec<T>>(p);
+}
+template <class T>
+inline void storeChannels(T* p, const Vec<T> (&in)[1]) {
+    store(p, in[0]);
 }
 
 }  // namespace kx::simd
