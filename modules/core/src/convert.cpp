@@ -6,7 +6,6 @@
 
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/hal/convert.hpp"
-#include "planes.hpp"
 
 namespace kx {
 
@@ -88,9 +87,8 @@ void addRNGBias64f(double* arr, const double* scaleBiasPairs, int len) {
 
 }  // namespace hal
 
-namespace {
-
-void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale = nullptr) {
+void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale) {
+    if (disturbs(dst, src)) return convertPlanes(convert, src.clone(), dst, scale);
     const int cn = src.channels();
     forPlanes(
         [=](const Plane<2>& p) {
@@ -98,8 +96,6 @@ void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* s
         },
         src, dst);
 }
-
-}  // namespace
 
 void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) const {
     if (empty()) return _dst.release();
@@ -113,9 +109,8 @@ void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) cons
     const int ddepth = KX_MAT_DEPTH(rtype);
     if (ddepth == depth() && !scaled) return copyTo(_dst);
 
-    Mat src = *this;  // the destination may be this array
+    const Mat src = *this;  // the destination may be this array
     const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, channels()));
-    if (disturbs(dst, src)) src = src.clone();
     double scale[2] = {alpha, beta};
     convertPlanes(scaled ? getConvertScaleFunc(src.type(), ddepth) : getConvertFunc(src.type(), ddepth), src, dst,
                   scale);
@@ -136,10 +131,9 @@ void convertFp16(InputArray _src, OutputArray _dst) {
     } else {
         KX_Require(sdepth == KX_16S || sdepth == KX_16F, Error::UnsupportedFormat, "Unsupported input depth");
     }
-    Mat src = _src.getMat();
+    const Mat src = _src.getMat();
     const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, src.channels()));
-    if (disturbs(dst, src)) src = src.clone();
-    convertPlanes(convert, src, dst);
+    convertPlanes(convert, src, dst, nullptr);
 }
 
 }  // namespace kx

@@ -6,8 +6,16 @@
 #include <tuple>
 
 #include "kernels.hpp"
+#include "planes.hpp"
 #include "row_walk.hpp"
 #include "simd.hpp"
+
+namespace kx {
+
+// Runs a conversion kernel over whole arrays of one shape. `scale` is the kernel's alpha and beta.
+void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale);
+
+}  // namespace kx
 
 namespace kx::convert {
 
@@ -61,10 +69,10 @@ inline Doubles loadDoubles(const S* p) {
 template <class D>
 inline void storeInts(D* p, s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
     if constexpr (sizeof(D) == 1) {
-        store(p, narrow<Vec<D>>(a, b, c, d));
+        store(p, narrow<simd::Vec<D>>(a, b, c, d));
     } else if constexpr (sizeof(D) == 2) {
-        store(p, narrow<Vec<D>>(a, b));
-        store(p + 16, narrow<Vec<D>>(c, d));
+        store(p, narrow<simd::Vec<D>>(a, b));
+        store(p + 16, narrow<simd::Vec<D>>(c, d));
     } else {
         store(p, a);
         store(p + 8, b);

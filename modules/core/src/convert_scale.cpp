@@ -4,6 +4,8 @@
 // precision elsewhere, where alpha, beta and the source are first rounded to it.
 #include "convert.hpp"
 
+#include "kestrix2/core/convert.hpp"
+
 namespace kx {
 
 namespace {
@@ -16,12 +18,21 @@ template <class S, class D>
 constexpr bool sumsInDouble = std::is_same_v<D, double> || (std::is_same_v<S, double> && !isSmallInteger<D>) ||
                               (std::is_same_v<S, int> && std::is_same_v<D, int>);
 
-template <bool Bounded, class S, class D>
+// What happens to the sum before it is rounded.
+enum class Sign { Kept, Dropped };
+
+template <Sign G, class V>
+V scaled(V v, V alpha, V beta) {
+    v = fma(v, alpha, beta);
+    return G == Sign::Dropped ? abs(v) : v;
+}
+
+template <Sign G, bool Bounded, class S, class D>
 void scaleInFloat(const S* src, D* dst, int width, float alpha, float beta) {
     const f32x8 a = splat<f32x8>(alpha), b = splat<f32x8>(beta);
     forBlocks<kBlock>(src, dst, width, [=](const S* s, D* d) {
         Floats f = loadFloats(s);
-        for (f32x8& v : f.v) v = fma(v, a, b);
+        for (f32x8& v : f.v) v = scaled<G>(v, a, b);
         if constexpr (Bounded)
             storeInts(d, nearestInt(f.v[0]), nearestInt(f.v[1]), nearestInt(f.v[2]), nearestInt(f.v[3]));
         else
@@ -29,59 +40,74 @@ void scaleInFloat(const S* src, D* dst, int width, float alpha, float beta) {
     });
 }
 
-template <Halves H, class S, class D>
+template <Sign G, Halves H, class S, class D>
 void scaleInDouble(const S* src, D* dst, int width, double alpha, double beta) {
     const f64x4 a = splat<f64x4>(alpha), b = splat<f64x4>(beta);
     forBlocks<kBlock>(src, dst, width, [=](const S* s, D* d) {
         Doubles f = loadDoubles(s);
-        for (f64x4& v : f.low) v = fma(v, a, b);
-        for (f64x4& v : f.high) v = fma(v, a, b);
+        for (f64x4& v : f.low) v = scaled<G>(v, a, b);
+        for (f64x4& v : f.high) v = scaled<G>(v, a, b);
         storeValues<H>(d, f);
     });
 }
 
-template <class S, class D>
+template <Sign G, class S, class D>
 void scaleRow(const S* src, D* dst, int width, double alpha, double beta) {
-    if constexpr (!sumsInDouble<S, D>) {
-        // Doubles to small integers: rounded to single precision in a block of 8, exact on their own.
-        const int blocks = std::is_same_v<S, double> ? valuesInBlocks(width, 8, src, dst) : width;
-        const float a = static_cast<float>(alpha), b = static_cast<float>(beta);
-        if constexpr (std::is_integral_v<S> && sizeof(S) <= 2 && std::is_integral_v<D>) {
-            // No sum can leave the range of int: they need no clamping before they are rounded.
-            if (std::abs(alpha) * 65536 + std::abs(beta) < 1 << 30) {
-                scaleInFloat<true>(src, dst, width, a, b);
-                return;
-            }
-        }
-        scaleInFloat<false>(src, dst, blocks, a, b);
-        if constexpr (std::is_same_v<S, double>)
-            scaleInDouble<Halves::ToEven>(src + blocks, dst + blocks, width - blocks, a, b);
-    } else if constexpr (std::is_same_v<D, int>) {
-        const int blocks = valuesInBlocks(width, 4, src, dst);
-        scaleInDouble<Halves::AwayFromZero>(src, dst, blocks, alpha, beta);
-        scaleInDouble<Halves::ToEven>(src + blocks, dst + blocks, width - blocks, alpha, beta);
+    if constexpr (sumsInDouble<S, D>) {
+        // To 32S halves are rounded away from zero in a block of 4, to the even integer on their own.
+        const int blocks = std::is_same_v<D, int> ? valuesInBlocks(width, 4, src, dst) : width;
+        scaleInDouble<G, Halves::AwayFromZero>(src, dst, blocks, alpha, beta);
+        scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, alpha, beta);
     } else {
-        scaleInDouble<Halves::ToEven>(src, dst, width, alpha, beta);
+        const float a = static_cast<float>(alpha), b = static_cast<float>(beta);
+        if constexpr (std::is_same_v<S, double>) {
+            // In a block of 8 the source is rounded to single precision, on its own it is not.
+            const int blocks = valuesInBlocks(width, 8, src, dst);
+            scaleInFloat<G, false>(src, dst, blocks, a, b);
+            scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, a, b);
+        } else if constexpr (isSmallInteger<S> && std::is_integral_v<D>) {
+            // Sums that can't leave the range of int need no clamping before they are rounded.
+            const bool bounded = std::abs(alpha) * 65536 + std::abs(beta) < 1 << 30;
+            (bounded ? scaleInFloat<G, true, S, D> : scaleInFloat<G, false, S, D>)(src, dst, width, a, b);
+        } else {
+            scaleInFloat<G, false>(src, dst, width, a, b);
+        }
     }
 }
 
-template <class S, class D>
+template <Sign G, class S, class D>
 void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
                  void* params) {
     const double* scale = static_cast<const double*>(params);
     sstep /= sizeof(S);
     dstep /= sizeof(D);
     for (int y = 0; y < height; y++)
-        scaleRow(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
-                 scale[1]);
+        scaleRow<G>(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
+                    scale[1]);
 }
 
-constexpr auto scaleTable = kernelTable([]<class S, class D>() -> BinaryFunc { return scaleKernel<S, D>; });
+constexpr auto scaleTable = kernelTable([]<class S, class D>() -> BinaryFunc { return scaleKernel<Sign::Kept, S, D>; });
+
+// By source depth. There is none for 16F.
+constexpr BinaryFunc absoluteTable[KX_DEPTH_MAX] = {
+    scaleKernel<Sign::Dropped, uchar, uchar>,  scaleKernel<Sign::Dropped, schar, uchar>,
+    scaleKernel<Sign::Dropped, ushort, uchar>, scaleKernel<Sign::Dropped, short, uchar>,
+    scaleKernel<Sign::Dropped, int, uchar>,    scaleKernel<Sign::Dropped, float, uchar>,
+    scaleKernel<Sign::Dropped, double, uchar>, nullptr};
 
 }  // namespace
 
 BinaryFunc getConvertScaleFunc(int sdepth, int ddepth) {
     return scaleTable[KX_MAT_DEPTH(ddepth)][KX_MAT_DEPTH(sdepth)];
+}
+
+void convertScaleAbs(InputArray _src, OutputArray _dst, double alpha, double beta) {
+    const Mat src = _src.getMat();
+    const Mat dst = createLike(src, _dst, KX_MAKETYPE(KX_8U, src.channels()));
+    const BinaryFunc func = absoluteTable[src.depth()];
+    KX_Check(func, "func != 0");
+    double scale[2] = {alpha, beta};
+    convertPlanes(func, src, dst, scale);
 }
 
 }  // namespace kx

@@ -232,6 +232,13 @@ KX_SIMD_SATURATING(subSaturated, sub)
 #undef KX_SIMD_SATURATING
 #undef KX_SIMD_SATURATED
 
+// Without the sign, of NaN too.
+template <class T>
+inline Vec<T> abs(Vec<T> v) {
+    static_assert(std::is_floating_point_v<T>);
+    return as<Vec<T>>(as<Mask<T>>(v) & ~as<Mask<T>>(splat<Vec<T>>(-0.0)));
+}
+
 // ---- Masks ----
 
 template <class T>

@@ -135,3 +135,101 @@ TEST(Convert, EveryPairOfDepthsAtEveryWidth) {
         }
     }
 }
+
+namespace {
+
+// 1, 2, 3, ... in every channel.
+Mat counting(int rows, int cols, int type) {
+    Mat m(rows, cols, type);
+    const int n = rows * cols * m.channels();
+    for (int i = 0; i < n; i++) write(m.depth(), m.data + size_t(i) * m.elemSize1(), i + 1);
+    return m;
+}
+
+// How many values of two arrays of one shape differ.
+int differences(const Mat& a, const Mat& b) {
+    EXPECT_EQ(a.size, b.size);
+    EXPECT_EQ(a.type(), b.type());
+    const Mat x = a.clone(), y = b.clone();  // without gaps
+    return std::memcmp(x.data, y.data, x.total() * x.elemSize());
+}
+
+}  // namespace
+
+TEST(ConvertTo, ChoosesTheTypeAndKeepsTheShape) {
+    const Mat src = counting(5, 7, KX_8UC3);
+    Mat dst;
+    src.convertTo(dst, KX_32FC1);  // the channels of the type don't count
+    EXPECT_EQ(differences(dst, counting(5, 7, KX_32FC3)), 0);
+    src.convertTo(dst, -1, 1, 1e-17);  // no scale worth the name: a copy
+    EXPECT_EQ(differences(dst, src), 0);
+
+    Mat_<Vec3s> fixed;
+    src.convertTo(fixed, -1);
+    EXPECT_EQ(differences(fixed, counting(5, 7, KX_16SC3)), 0);
+    Mat_<Vec2s> two;
+    EXPECT_ERROR(-215, "channels() == KX_MAT_CN(dtype)", src.convertTo(two, -1, 2));
+
+    const int sizes[] = {2, 3, 4};
+    Mat cube(3, sizes, KX_16U);
+    for (int i = 0; i < 24; i++) cube.ptr<ushort>()[i] = ushort(i + 1);
+    cube.convertTo(dst, KX_64F);
+    ASSERT_EQ(dst.dims, 3);
+    EXPECT_EQ(differences(dst.reshape(1, 6), counting(6, 4, KX_64F)), 0);
+
+    Mat().convertTo(dst, KX_8U, 2);
+    EXPECT_TRUE(dst.empty());
+}
+
+TEST(ConvertTo, SharedMemory) {
+    Mat m = counting(6, 9, KX_8U);
+    const Mat old = m;
+    m.convertTo(m, KX_32F);
+    EXPECT_EQ(differences(m, counting(6, 9, KX_32F)), 0);
+    EXPECT_EQ(differences(old, counting(6, 9, KX_8U)), 0);
+
+    const uchar* const data = m.data;
+    m.convertTo(m, -1, 2);
+    EXPECT_EQ(m.data, data);
+    EXPECT_EQ(m.at<float>(5, 8), 108);
+
+    // From one region of an array to another that overlaps it; nothing else of the array changes.
+    Mat whole = counting(6, 9, KX_32F), want = whole.clone();
+    for (int y = 0; y < 4; y++)
+        for (int x = 0; x < 7; x++) want.at<float>(y + 1, x + 1) = whole.at<float>(y, x) + 1000;
+    whole(Rect(0, 0, 7, 4)).convertTo(whole(Rect(1, 1, 7, 4)), -1, 1, 1000);
+    EXPECT_EQ(differences(whole, want), 0);
+}
+
+TEST(ConvertFp16, ThereAndBack) {
+    const Mat src = Mat_<float>{{1, -2.5f, 65504, 2049, 1e9f}};
+    const Mat rounded = Mat_<float>{{1, -2.5f, 65504, 2048, INFINITY}};
+    Mat half, back;
+    convertFp16(src, half);
+    EXPECT_EQ(half.type(), KX_16SC1);
+    convertFp16(half, back);
+    EXPECT_EQ(differences(back, rounded), 0);
+    Mat_<float16_t> fixed;
+    convertFp16(src, fixed);
+    EXPECT_EQ(std::memcmp(fixed.data, half.data, 10), 0);
+
+    Mat_<float> wrong;
+    Mat_<Vec<float16_t, 2>> two;
+    EXPECT_ERROR(-210, "Unsupported input depth", convertFp16(Mat(2, 2, KX_8U), half));
+    EXPECT_ERROR(-215, "ddepth == KX_16S || ddepth == KX_16F", convertFp16(src, wrong));
+    EXPECT_ERROR(-215, "_dst.channels() == _src.channels()", convertFp16(src, two));
+}
+
+TEST(ConvertScaleAbs, TakesTheAbsoluteValueBeforeItRounds) {
+    Mat dst;
+    convertScaleAbs(Mat_<float>{{-2.5f, 3.5f, NAN, -INFINITY, -0.4f}}, dst);
+    EXPECT_EQ(differences(dst, Mat_<uchar>{{2, 4, 0, 255, 0}}), 0);
+    convertScaleAbs(Mat(2, 3, KX_16SC3, Scalar(-300, 7, -7)), dst, 2, 4);
+    EXPECT_EQ(differences(dst, Mat(2, 3, KX_8UC3, Scalar(255, 18, 10))), 0);
+    // In a row of 8 or more, doubles are rounded to single precision first.
+    for (int n : {7, 8}) {
+        convertScaleAbs(Mat(1, n, KX_64F, Scalar(-(5 + 2e-10))), dst, 0.5);
+        EXPECT_EQ(dst.at<uchar>(0, n - 1), n < 8 ? 3 : 2);
+    }
+    EXPECT_ERROR(-215, "func != 0", convertScaleAbs(Mat(2, 2, KX_16F), dst));
+}
