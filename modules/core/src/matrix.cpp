@@ -167,6 +167,57 @@ Mat detail::converted(const Mat& m, int type) {
     return result;
 }
 
+namespace {
+
+// Arrays of one size keep their shape; vectors of one length that lie differently are all turned the same way. The
+// texts of errors count the arrays as m1, m2, m3.
+Size foldRows(std::initializer_list<Mat*> arrays, int widthScale, const char* signature) {
+    constexpr const char* self = "getContinuousSize2D";
+    static constexpr const char* dims[] = {"m1.dims", "m2.dims", "m3.dims"};
+    static constexpr const char* totals[] = {"m1.total()", "m2.total()", "m3.total()"};
+    static constexpr const char* vectors[] = {"is_m1_vector", "is_m2_vector", "is_m3_vector"};
+    Mat& m1 = **arrays.begin();
+    bool sameSize = true, oneRow = true;
+    int i = 0;
+    for (const Mat* m : arrays) {
+        if (m->dims > 2)
+            detail::check_failed_auto(m->dims, 2,
+                                      {signature, __FILE__, __LINE__, detail::CheckAtMost, "", dims[i], "2"});
+        sameSize &= m->size() == m1.size();
+        oneRow &= m->isContinuous();
+        i++;
+    }
+    const size_t total_sz = m1.total();
+    oneRow &= total_sz * widthScale < static_cast<size_t>(INT_MAX);
+    if (!sameSize) {
+        i = 0;
+        for (const Mat* m : arrays) {
+            if (m->total() != total_sz)
+                detail::check_failed_auto(
+                    total_sz, m->total(),
+                    {signature, __FILE__, __LINE__, detail::CheckEqual, "", "total_sz", totals[i]});
+            i++;
+        }
+        i = 0;
+        for (const Mat* m : arrays)
+            KX_RequireIn(self, m->rows == 1 || m->cols == 1, Error::AssertionFailed, vectors[i++]);
+        for (Mat* m : arrays) *m = m->reshape(0, oneRow ? 1 : static_cast<int>(total_sz));
+    }
+    return oneRow ? Size(static_cast<int>(total_sz) * widthScale, 1) : Size(m1.cols * widthScale, m1.rows);
+}
+
+}  // namespace
+
+Size getContinuousSize2D(Mat& m1, int widthScale) {
+    return foldRows({&m1}, widthScale, "Size kx::getContinuousSize2D(Mat &, int)");
+}
+Size getContinuousSize2D(Mat& m1, Mat& m2, int widthScale) {
+    return foldRows({&m1, &m2}, widthScale, "Size kx::getContinuousSize2D(Mat &, Mat &, int)");
+}
+Size getContinuousSize2D(Mat& m1, Mat& m2, Mat& m3, int widthScale) {
+    return foldRows({&m1, &m2, &m3}, widthScale, "Size kx::getContinuousSize2D(Mat &, Mat &, Mat &, int)");
+}
+
 // Growth. The rows in use end at `datatail`, the room at `datacap`.
 
 namespace {

@@ -138,6 +138,20 @@ TEST(Mat, Reshapes) {
     EXPECT_EQ(Mat(2, 2, KX_32FC2).checkVector(2), -1);
 }
 
+TEST(Mat, FoldsIntoOneRowForLoops) {
+    Mat a(100, 100, KX_8UC3), b = Mat(100, 120, KX_8UC3).colRange(0, 100);
+    EXPECT_EQ(getContinuousSize2D(a, 3), Size(30000, 1));
+    EXPECT_EQ(getContinuousSize2D(a, b, 3), Size(300, 100));
+    Mat row(1, 5, KX_32F), column = Mat(5, 2, KX_32F).col(0);
+    EXPECT_EQ(getContinuousSize2D(row, column), Size(1, 5));
+    EXPECT_EQ(row.size(), column.size());
+    Mat other(1, 6, KX_32F);
+    EXPECT_ERROR(-2,
+                 ">  (expected: 'total_sz == m2.total()'), where\n>     'total_sz' is 5\n> must be equal to\n>     "
+                 "'m2.total()' is 6\n",
+                 getContinuousSize2D(row, other));
+}
+
 TEST(Mat, GrowsLikeAVector) {
     std::mt19937 rng(2);
     Mat m;

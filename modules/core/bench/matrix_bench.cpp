@@ -1,0 +1,21 @@
+#include "bench.hpp"
+#include "kestrix2/core.hpp"
+
+using namespace kx;
+using namespace kx::bench;
+
+BENCH(headers) {
+    const Mat m(640, 480, KX_8UC3);
+    const size_t header = 2 * sizeof(Mat);
+    measure("header: copy and release", header, [&] { Mat copy = m; });
+    measure("header: copy, move and release", header, [&] {
+        Mat copy = m;
+        Mat moved = std::move(copy);
+    });
+    measure("header: view of a rectangle", header, [&] { Mat view = m(Rect(10, 10, 100, 100)); });
+    measure("header: view of a row", header, [&] { Mat view = m.row(5); });
+    measure("header: getMat", header, [&] { Mat same = _InputArray(m).getMat(); });
+    Mat out(640, 480, KX_8UC3);
+    measure("header: create a matching array", header, [&] { _OutputArray(out).create(m.size(), m.type()); });
+    measure("header: create and release 8 x 8", header, [&] { Mat small(8, 8, KX_8U); });
+}
