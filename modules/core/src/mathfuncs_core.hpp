@@ -17,7 +17,7 @@ void polarToCart(const T* magnitude, const T* angle, T* x, T* y, int n, bool ang
 
 // src^p for integers p other than 0, 1 and 2. The results saturate, but for 32-bit integers, which wrap.
 template <class T>
-void integerPower(const T* src, T* dst, int n, int p);
+void integerPower(const void* src, void* dst, int n, int p);
 
 // src^p for any other p and at most MaxPowerRun values.
 constexpr int MaxPowerRun = 1536;

@@ -211,7 +211,9 @@ template void polarToCart(const float*, const float*, float*, float*, int, bool)
 template void polarToCart(const double*, const double*, double*, double*, int, bool);
 
 template <class T>
-void integerPower(const T* src, T* dst, int n, int p) {
+void integerPower(const void* _src, void* _dst, int n, int p) {
+    const T* src = static_cast<const T*>(_src);
+    T* dst = static_cast<T*>(_dst);
     if constexpr (std::is_integral_v<T>) {
         if (p < 0) {  // 1 / v^|p|, halves away from zero; the largest number for 1 / 0
             const T ofMinusOne = p % 2 ? -1 : 1, ofTwo = p == -1;
@@ -246,13 +248,13 @@ void integerPower(const T* src, T* dst, int n, int p) {
         }
     }
 }
-template void integerPower(const uchar*, uchar*, int, int);
-template void integerPower(const schar*, schar*, int, int);
-template void integerPower(const ushort*, ushort*, int, int);
-template void integerPower(const short*, short*, int, int);
-template void integerPower(const int*, int*, int, int);
-template void integerPower(const float*, float*, int, int);
-template void integerPower(const double*, double*, int, int);
+template void integerPower<uchar>(const void*, void*, int, int);
+template void integerPower<schar>(const void*, void*, int, int);
+template void integerPower<ushort>(const void*, void*, int, int);
+template void integerPower<short>(const void*, void*, int, int);
+template void integerPower<int>(const void*, void*, int, int);
+template void integerPower<float>(const void*, void*, int, int);
+template void integerPower<double>(const void*, void*, int, int);
 
 template <class T>
 void realPower(const T* src, T* dst, int n, double p) {

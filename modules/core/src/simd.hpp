@@ -593,6 +593,59 @@ inline Vec<T> zipHigh(Vec<T> a, Vec<T> b) {
     return zip<1>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
 }
 
+// table[i] for every byte i: 256 bytes held in registers.
+class ByteTable {
+public:
+    explicit ByteTable(const uint8_t* table) {
+#if defined KX_SIMD_AVX2
+        // A shuffle looks up 16 bytes and skips indices from 128. As the index goes down in steps of 16, every step adds
+        // the difference to the 16 bytes before, until the index is below 0.
+        for (int k = 0; k < 16; k++) rows[k] = loadHalves<u8x32>(table + 16 * k, table + 16 * k);
+        for (int k = 15; k > 0; k--)
+            if (k != 8) rows[k] ^= rows[k - 1];
+#elif defined KX_SIMD_NEON
+        for (int k = 0; k < 4; k++) rows[k] = vld1q_u8_x4(table + 64 * k);
+#else
+        std::memcpy(rows, table, 256);
+#endif
+    }
+
+    u8x32 operator[](u8x32 index) const {
+#if defined KX_SIMD_AVX2
+        const __m256i step = _mm256_set1_epi8(16);
+        u8x32 low = index, high = index ^ splat<u8x32>(128), r = {};
+        for (int k = 0; k < 8; k++) {
+            r ^= shuffleBytes(rows[k], low) ^ shuffleBytes(rows[k + 8], high);
+            low = {{(Register<uint8_t>)_mm256_subs_epi8((__m256i)low.part[0], step)}};
+            high = {{(Register<uint8_t>)_mm256_subs_epi8((__m256i)high.part[0], step)}};
+        }
+        return r;
+#else
+        return each<u8x32>(
+            [this](auto i) {
+#ifdef KX_SIMD_NEON
+                uint8x16_t r = vqtbl4q_u8(rows[0], i);
+                for (int k = 1; k < 4; k++) r = vqtbx4q_u8(r, rows[k], i - (uint8_t)(64 * k));
+                return (Register<uint8_t>)r;
+#else
+                for (int k = 0; k < 16; k++) i[k] = rows[i[k]];
+                return i;
+#endif
+            },
+            index);
+#endif
+    }
+
+private:
+#if defined KX_SIMD_AVX2
+    u8x32 rows[16];
+#elif defined KX_SIMD_NEON
+    uint8x16x4_t rows[4];
+#else
+    uint8_t rows[256];
+#endif
+};
+
 // ---- Sums ----
 
 // The sum of |a - b| over every 8 bytes. With b = 0 the sums of the bytes themselves.

@@ -1,0 +1,139 @@
+// Roots of polynomials, in double precision whatever the arrays hold.
+#include <algorithm>
+#include <cmath>
+
+#include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/core/memory.hpp"
+
+namespace kx {
+
+namespace {
+
+// The roots of a x^2 + b x + c, or of what is left of it without its first terms; -1 if nothing is.
+int solveQuadratic(double a, double b, double c, double* x) {
+    if (a == 0) {
+        if (b == 0) return c == 0 ? -1 : 0;
+        x[0] = -c / b;
+        return 1;
+    }
+    const double d = std::fma(b, b, c * (a * -4));
+    if (d < 0) return 0;
+    const double s = std::sqrt(d), q1 = (s - b) * 0.5, q2 = (b + s) * -0.5;
+    const double q = std::abs(q1) > std::abs(q2) ? q1 : q2;
+    x[0] = q / a;
+    x[1] = q == 0 ? 0 : c / q;
+    return d > 0 ? 2 : 1;
+}
+
+// The roots of x^3 + a x^2 + b x + c. The fused steps keep the sign of `d` right where roots (nearly) coincide.
+int solveMonicCubic(double a, double b, double c, double* x) {
+    constexpr double pi = 3.141592653589793;
+    const double Q = std::fma(a, a, b * -3) * (1. / 9);
+    const double R = std::fma(c, 27., std::fma(a * (2 * a), a, -9 * a * b)) * (1. / 54);
+    const double Q3 = Q * (Q * Q), d = std::fma(-R, R, Q3);
+    if (d > 0) {
+        const double angle = std::acos(R / std::sqrt(Q3)) * (1. / 3), length = -2 * std::sqrt(Q),
+                     center = a * (-1. / 3);
+        for (int i = 0; i < 3; i++) x[i] = std::fma(length, std::cos(angle + i * (2 * pi / 3)), center);
+        return 3;
+    }
+    if (d < 0) {
+        double e = std::pow(std::abs(R) + std::sqrt(-d), 1. / 3);
+        if (R > 0) e = -e;
+        x[0] = std::fma(-a, 1. / 3, e + Q / e);
+        return 1;
+    }
+    const double center = a / 3, e = std::copysign(std::pow(std::abs(R), 1. / 3), R);
+    x[0] = std::fma(e, -2., -center);
+    x[1] = e - center;
+    if (x[0] != x[1]) return 2;
+    x[1] = 0;
+    return 1;
+}
+
+// Products and quotients with fused steps.
+Complexd times(Complexd a, Complexd b) {
+    return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
+}
+Complexd over(Complexd a, Complexd b) {
+    const double scale = 1 / std::fma(b.re, b.re, b.im * b.im);
+    return {std::fma(a.re, b.re, b.im * a.im) * scale, std::fma(b.re, a.im, -(a.re * b.im)) * scale};
+}
+double length(Complexd a) { return std::sqrt(std::fma(a.re, a.re, a.im * a.im)); }
+
+}  // namespace
+
+int solveCubic(InputArray _coeffs, OutputArray _roots) {
+    const Mat coeffs = _coeffs.getMat();
+    const int ctype = coeffs.type(), given = static_cast<int>(coeffs.total());
+    KX_Assert(ctype == KX_32F || ctype == KX_64F);
+    KX_Check(coeffs.dims <= 2 && (coeffs.rows == 1 || coeffs.cols == 1) && (given == 3 || given == 4),
+             "(coeffs.size() == Size(n0, 1) || coeffs.size() == Size(n0+1, 1) || "
+             "coeffs.size() == Size(1, n0) || coeffs.size() == Size(1, n0+1))");
+    double a[4] = {1};
+    for (int i = 0; i < given; i++) a[4 - given + i] = ctype == KX_32F ? coeffs.at<float>(i) : coeffs.at<double>(i);
+
+    double x[3] = {};
+    const int n = a[0] == 0 ? solveQuadratic(a[1], a[2], a[3], x)
+                            : solveMonicCubic(a[1] * (1 / a[0]), a[2] * (1 / a[0]), a[3] * (1 / a[0]), x);
+
+    _roots.create(3, 1, ctype, -1, true, _OutputArray::DEPTH_MASK_FLT);
+    Mat roots = _roots.getMat();
+    Mat(roots.rows, roots.cols, KX_64F, x).convertTo(roots, roots.type());
+    return n;
+}
+
+// Every root estimate moves by the polynomial's value there, divided by the product of its distances to the others
+// (Weierstrass); the next one already sees where it went.
+double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
+    const Mat coeffs0 = _coeffs.getMat();
+    const int ctype = coeffs0.type(), cn = coeffs0.channels();
+    KX_Assert(KX_MAT_DEPTH(ctype) >= KX_32F && KX_MAT_CN(ctype) <= 2);
+    KX_Check(!coeffs0.empty() && (coeffs0.rows == 1 || coeffs0.cols == 1), "coeffs0.rows == 1 || coeffs0.cols == 1");
+    const int m = coeffs0.rows + coeffs0.cols - 2;
+
+    AutoBuffer<Complexd, 72> buffer(2 * m + 2);
+    Complexd *const c = buffer.data(), *const x = c + m + 1;
+    std::fill_n(c, 2 * m + 2, Complexd());
+    if (cn == 2) {
+        coeffs0.convertTo(Mat(coeffs0.rows, coeffs0.cols, KX_64FC2, c), KX_64F);
+    } else {
+        double* const re = &x->re;
+        coeffs0.convertTo(Mat(coeffs0.rows, coeffs0.cols, KX_64F, re), KX_64F);
+        for (int i = 0; i <= m; i++) c[i].re = re[i];
+    }
+
+    int n = m;
+    while (n > 1 && !(std::abs(c[n].re) + std::abs(c[n].im) > DBL_EPSILON)) n--;
+    std::fill_n(x, m + 1, Complexd());
+    Complexd start = 1;
+    for (int i = 0; i < n; i++, start = times(start, {1, 1})) x[i] = start;
+
+    double moved = 0;
+    for (int round = maxIters > 0 ? maxIters : 1000; round > 0; round--) {
+        moved = 0;
+        for (int i = 0; i < n; i++) {
+            const Complexd p = x[i];
+            Complexd value = c[n], distances = c[n];
+            for (int j = 0; j < n; j++) {
+                const Complexd distance = p - x[j];
+                if (j != i && distance != Complexd()) distances = times(distances, distance);
+                value = times(value, p) + c[n - 1 - j];
+            }
+            const Complexd step = over(value, distances);
+            x[i] = p - step;
+            moved = std::max(moved, length(step));
+        }
+        if (!(moved > 0)) break;
+    }
+    if (cn == 1)
+        for (int i = 0; i < n; i++)
+            if (std::abs(x[i].im) < 1e-100) x[i].im = 0;
+
+    _roots.create(m, 1, KX_MAKETYPE(KX_MAT_DEPTH(ctype), 2), -1, true, _OutputArray::DEPTH_MASK_FLT);
+    Mat roots = _roots.getMat();
+    if (m > 0) Mat(roots.rows, roots.cols, KX_64FC2, x).convertTo(roots, roots.type());
+    return moved;
+}
+
+}  // namespace kx
