@@ -10,6 +10,7 @@
 #include "kestrix2/core/proxies.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/core/mathfuncs.hpp"

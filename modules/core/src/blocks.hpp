@@ -15,6 +15,10 @@ namespace kx {
 // Elements of `esz` bytes in a block.
 constexpr size_t blockLength(size_t esz) { return (1024 + esz - 1) / esz; }
 
+// The smallest and the largest value of the integer depths.
+constexpr int integerRange[][2] = {
+    {0, UCHAR_MAX}, {SCHAR_MIN, SCHAR_MAX}, {0, USHRT_MAX}, {SHRT_MIN, SHRT_MAX}, {INT_MIN, INT_MAX}};
+
 // Whether `sc` may stand for a scalar beside an array of type `atype`: one number for all channels or one a channel.
 // The kinds are those of `sc` and of the array.
 KX_API bool checkScalar(InputArray sc, int atype, int sckind, int akind);

@@ -14,15 +14,17 @@ KX_API std::recursive_mutex& getInitializationMutex();
 KX_API extern std::recursive_mutex* __initialization_mutex_initializer;
 
 template <class T>
+[[gnu::cold, gnu::noinline]] T& makeSingleton(std::atomic<T*>& instance) {
+    const std::lock_guard lock(getInitializationMutex());
+    if (!instance.load(std::memory_order_relaxed)) instance.store(new T, std::memory_order_release);
+    return *instance;
+}
+
+template <class T>
 T& lazySingleton() {
     static std::atomic<T*> instance{nullptr};
-    T* object = instance.load(std::memory_order_acquire);
-    if (!object) {
-        const std::lock_guard lock(getInitializationMutex());
-        object = instance.load(std::memory_order_relaxed);
-        if (!object) instance.store(object = new T, std::memory_order_release);
-    }
-    return *object;
+    T* const object = instance.load(std::memory_order_acquire);
+    return object ? *object : makeSingleton(instance);
 }
 
 }  // namespace kx

@@ -66,7 +66,7 @@ public:
         return slots && slot < slots->size() ? (*slots)[slot] : nullptr;
     }
 
-    void setData(size_t slot, void* data) {
+    [[gnu::noinline]] void setData(size_t slot, void* data) {
         auto* slots = static_cast<ThreadSlots*>(tls.GetData());
         const std::lock_guard lock(mutex);
         if (!slots) {
@@ -94,7 +94,8 @@ TLSDataContainer::~TLSDataContainer() = default;
 void* TLSDataContainer::getData() const {
     KX_Check(key_ != -1, "key_ != -1 && \"Can't fetch data from terminated TLS container.\"");
     void* data = storage().getData(key_);
-    if (!data) storage().setData(key_, data = createDataInstance());
+    if (!data) [[unlikely]]
+        storage().setData(key_, data = createDataInstance());
     return data;
 }
 

@@ -7,6 +7,7 @@
 #include "test.hpp"
 
 using namespace kx;
+using namespace kx::test;
 
 namespace {
 
@@ -53,7 +54,7 @@ struct Plain {
 };
 
 template <class T>
-std::vector<T> noise(int n, unsigned seed) {
+std::vector<T> values(int n, unsigned seed) {
     std::mt19937 random(seed);
     std::vector<T> v(n);
     for (T& x : v) {
@@ -72,7 +73,7 @@ void checkKernel(const std::string& name, void (*kernel)(KX_HAL_ROWS(T, T), void
     for (int width = 0; width <= 70; width++) {
         const int stride = width + 3, n = 2 * stride;
         const size_t step = stride * sizeof(T) + (sizeof(T) > 1);  // only whole elements count
-        const auto a = noise<T>(n, width), b = noise<T>(n, width + 1000);
+        const auto a = values<T>(n, width), b = values<T>(n, width + 1000);
         std::vector<T> apart(n), first = a, second = b;
         kernel(a.data(), step, b.data(), step, apart.data(), step, width, 2, w.data());
         kernel(first.data(), step, b.data(), step, first.data(), step, width, 2, w.data());
@@ -146,7 +147,7 @@ TEST(ArithmKernels, ScaleNearOne) {
 
 template <class T>
 static void checkComparison(void (*kernel)(KX_HAL_ROWS(T, uchar), void*)) {
-    auto a = noise<T>(70, 1), b = noise<T>(70, 2);
+    auto a = values<T>(70, 1), b = values<T>(70, 2);
     for (int i = 0; i < 70; i += 3) b[i] = a[i];
     if constexpr (std::is_floating_point_v<T>) {
         for (int i = 0; i < 70; i += 5) a[i] = NAN;
@@ -170,4 +171,291 @@ TEST(ArithmKernels, Comparison) {
     KX_HAL_EACH_TYPE(COMPARISON, cmp)
     int code = 6;
     EXPECT_ERROR(-215, "cmpop == CMP_NE", hal::cmp8u(nullptr, 0, nullptr, 0, nullptr, 0, 0, 0, &code));
+}
+
+// ---- Whole arrays ----
+
+namespace {
+
+Mat converted(const Mat& m, int depth) {
+    Mat result;
+    m.convertTo(result, depth);
+    return result;
+}
+
+// Random whole numbers from 0 to 127, which every depth holds.
+Mat numbers(const std::vector<int>& sizes, int type, unsigned seed) {
+    const Mat bytes = noise(sizes, KX_8UC(KX_MAT_CN(type)), seed);
+    for (size_t i = 0; i < bytes.total() * bytes.channels(); i++) bytes.data[i] /= 2;
+    return converted(bytes, KX_MAT_DEPTH(type));
+}
+
+Mat halfMask(const std::vector<int>& sizes) {
+    const Mat mask = noise(sizes, KX_8U, 7);
+    for (size_t i = 0; i < mask.total(); i++) mask.data[i] *= mask.data[i] % 2;
+    return mask;
+}
+
+// f(a, b) of every two channel values, as an array of `depth`.
+template <class F>
+Mat combined(const Mat& a, const Mat& b, int depth, F f) {
+    Mat x = converted(a, KX_64F), y = converted(b, KX_64F);
+    for (size_t i = 0; i < x.total() * x.channels(); i++)
+        x.ptr<double>()[i] = f(x.ptr<double>()[i], y.ptr<double>()[i]);
+    return converted(x, depth);
+}
+
+struct ArrayOperation {
+    const char* name;
+    void (*run)(InputArray, InputArray, OutputArray, InputArray mask, int dtype);
+    double (*plain)(double, double);
+    bool masks;
+};
+const ArrayOperation arrayOperations[] = {
+    {"add", add, [](double a, double b) { return a + b; }, true},
+    {"subtract", subtract, [](double a, double b) { return a - b; }, true},
+    {"multiply", [](InputArray a, InputArray b, OutputArray d, InputArray, int t) { multiply(a, b, d, 2, t); },
+     [](double a, double b) { return a * b * 2; }, false},
+    {"addWeighted",
+     [](InputArray a, InputArray b, OutputArray d, InputArray, int t) { addWeighted(a, 3, b, -2, 1, d, t); },
+     [](double a, double b) { return a * 3 - b * 2 + 1; }, false}};
+
+}  // namespace
+
+// Views and new arrays, with conversions, under a mask and without.
+TEST(Arithm, ArraysOfEveryTypeAndShape) {
+    const int depths[][3] = {{KX_8U, KX_8U, KX_8U},    {KX_8U, KX_16S, KX_16S}, {KX_16U, KX_8S, KX_8U},
+                             {KX_32S, KX_32S, KX_32F}, {KX_32F, KX_8U, KX_32S}, {KX_64F, KX_32F, KX_64F}};
+    for (const auto& sizes : {std::vector<int>{3, 3}, {15, 403}, {5, 4, 301}})
+        for (int cn : {1, 3, 512})
+            for (const auto& [d1, d2, dd] : depths)
+                for (const auto& op : arrayOperations) {
+                    if (cn == 512 && sizes[0] != 3) continue;
+                    SCOPED_TRACE(testing::Message() << op.name << ", depths " << d1 << d2 << dd << ", channels " << cn
+                                                    << ", dimensions " << sizes.size());
+                    const Mat a = inner(numbers(sizes, KX_MAKETYPE(d1, cn), 1));
+                    const Mat b = inner(numbers(sizes, KX_MAKETYPE(d2, cn), 2));
+                    const Mat expected = combined(a, b, dd, op.plain), mask = op.masks ? inner(halfMask(sizes)) : Mat();
+                    Mat dst;
+                    op.run(a, b, dst, noArray(), dd);
+                    EXPECT_TRUE(same(dst, expected));
+
+                    const Mat frame = numbers(sizes, KX_MAKETYPE(dd, cn), 3), expectedFrame = frame.clone();
+                    op.run(a, b, inner(frame), mask, dd);
+                    expected.copyTo(inner(expectedFrame), mask);
+                    EXPECT_TRUE(same(frame, expectedFrame));
+                }
+}
+
+TEST(Arithm, ScalarOperands) {
+    const Mat a = numbers({7, 150}, KX_8UC3, 1);
+    Mat row(1, 3, KX_64F), column(3, 1, KX_64F);
+    for (int k = 0; k < 3; k++) row.ptr<double>()[k] = column.ptr<double>()[k] = 10 * (k + 1);
+    Mat dst;
+    const auto holds = [&](auto f) {  // f(value, scalar) everywhere
+        const Mat expected(a.size(), a.type());
+        for (size_t i = 0; i < a.total() * 3; i++)
+            expected.data[i] = saturate_cast<uchar>(f(a.data[i], int(i % 3 + 1) * 10));
+        return same(dst, expected);
+    };
+    add(a, Scalar(10, 20, 30), dst);
+    EXPECT_TRUE(holds([](int v, int s) { return v + s; }));
+    subtract(Scalar(10, 20, 30), a, dst);
+    EXPECT_TRUE(holds([](int v, int s) { return s - v; }));
+    subtract(a, row, dst);
+    EXPECT_TRUE(holds([](int v, int s) { return v - s; }));
+    max(column, a, dst);
+    EXPECT_TRUE(holds([](int v, int s) { return std::max(v, s); }));
+    bitwise_xor(a, Scalar(10.4, 19.6, 30), dst);
+    EXPECT_TRUE(holds([](int v, int s) { return v ^ s; }));
+    multiply(a, Scalar(10, 20, 30), dst);
+    EXPECT_TRUE(holds([](int v, int s) { return v * s; }));
+    divide(1000, a, dst);
+    EXPECT_TRUE(holds([](int v, int) { return v ? std::nearbyint(1000.f / v) : 0; }));
+
+    // A fraction is rounded before it is added, and after it has been multiplied; then, with 8 values or more, halves
+    // go away from zero.
+    const Mat hundred(1, 1, KX_8U, Scalar(100)), five(1, 1, KX_8U, Scalar(5)), fives(1, 8, KX_8U, Scalar(5));
+    add(hundred, Scalar(2.5), dst);
+    EXPECT_EQ(dst.at<uchar>(0), 102);
+    multiply(five, 0.5, dst);
+    EXPECT_EQ(dst.at<uchar>(0), 2);
+    multiply(fives, 0.5, dst);
+    EXPECT_EQ(dst.at<uchar>(7), 3);
+
+    // Two small fixed matrices are two arrays, whatever the type of the result.
+    add(Scalar(1, 2, 3, 4), Scalar(10, 20, 30, 40), dst, noArray(), KX_32F);
+    EXPECT_EQ(dst.at<float>(3), 44);
+}
+
+TEST(Arithm, DestinationIsAnOperand) {
+    const Mat a = numbers({9, 77}, KX_8UC3, 1), b = numbers({9, 77}, KX_8UC3, 2), mask = halfMask({9, 77});
+    Mat sum, wide, x = a.clone(), y = b.clone();
+    add(a, b, sum);
+    add(a, b, wide, noArray(), KX_32F);
+    add(x, b, x);
+    add(a, y, y);
+    EXPECT_TRUE(same(x, sum) && same(y, sum));
+    x = a.clone();
+    add(x, x, x, noArray(), KX_32F);  // gets a new buffer
+    EXPECT_TRUE(same(x, combined(a, a, KX_32F, std::plus<>())));
+    x = a.clone();
+    add(x, b, x, noArray(), KX_32F);
+    EXPECT_TRUE(same(x, wide));
+
+    Mat maskAsResult = mask.clone(), expected(a.size(), a.type(), Scalar());
+    add(a, b, maskAsResult, maskAsResult);  // created, so 0 where nothing is selected
+    sum.copyTo(expected, mask);
+    EXPECT_TRUE(same(maskAsResult, expected));
+
+    // The same bytes read as two types are two operands.
+    const Mat bytes(1, 300, KX_8U, Scalar(200)), asSigned(1, 300, KX_8S, bytes.data);
+    add(bytes, asSigned, sum, noArray(), KX_16S);
+    EXPECT_EQ(sum.at<short>(299), 200 - 56);
+}
+
+TEST(Arithm, EmptyArrays) {
+    Mat dst(2, 2, KX_8U);
+    add(Mat(), Mat(), dst);
+    EXPECT_TRUE(dst.empty());
+    add(Mat(0, 5, KX_8UC(300)), 1.5, dst);
+    EXPECT_TRUE(dst.empty());
+    const int none[] = {3, 0, 4};
+    bitwise_not(Mat(3, none, KX_32F), dst);
+    EXPECT_TRUE(dst.empty());
+    compare(Mat(), Mat(), dst, CMP_EQ);
+    EXPECT_TRUE(dst.empty());
+}
+
+TEST(Arithm, BitsOfAnyType) {
+    for (int type : {KX_8UC3, KX_32FC1, KX_16FC2, KX_64FC(5)}) {
+        const Mat a = inner(noise({3, 4}, type, 1)), b = inner(noise({3, 4}, type, 2)), mask(1, 2, KX_8U, Scalar(1));
+        mask.data[0] = 0;
+        const Mat expected(1, 2, type, Scalar());
+        Mat dst;
+        const auto holds = [&](auto f) {
+            const size_t esz = a.elemSize();
+            for (size_t i = esz; i < 2 * esz; i++) expected.data[i] = static_cast<uchar>(f(a.data[i], b.data[i]));
+            return same(dst, expected);
+        };
+        bitwise_and(a, b, dst, mask);
+        EXPECT_TRUE(holds(std::bit_and<int>())) << type;
+        bitwise_or(a, b, dst, mask);
+        EXPECT_TRUE(holds(std::bit_or<int>())) << type;
+        bitwise_not(a, dst, mask);
+        EXPECT_TRUE(holds([](int v, int) { return ~v; })) << type;
+    }
+}
+
+TEST(Arithm, ComparesWithNumbers) {
+    const Mat bytes = noise({3, 150}, KX_8U), shorts = converted(bytes, KX_16S), floats = converted(bytes, KX_32F);
+    Mat mask;
+    for (double v : {-1., 0., 0.5, 99.5, 100., 254.5, 255., 256., 1e20})
+        for (int code = CMP_EQ; code <= CMP_NE; code++)
+            for (const Mat& m : {bytes, shorts, floats}) {
+                const auto holds = [&](bool scalarFirst) {
+                    for (size_t i = 0; i < bytes.total(); i++) {
+                        const double a = scalarFirst ? v : bytes.data[i], b = scalarFirst ? bytes.data[i] : v;
+                        const bool results[] = {a == b, a > b, a >= b, a < b, a <= b, a != b};
+                        if (mask.data[i] != (results[code] ? 255 : 0)) return false;
+                    }
+                    return true;
+                };
+                compare(m, v, mask, code);
+                EXPECT_TRUE(holds(false)) << v << ", code " << code << ", depth " << m.depth();
+                compare(v, m, mask, code);
+                EXPECT_TRUE(holds(true)) << v << ", code " << code << ", depth " << m.depth();
+            }
+
+    const int limits[] = {INT_MIN, INT_MAX};
+    compare(Mat(1, 2, KX_32S, const_cast<int*>(limits)), 2147483648., mask, CMP_LT);
+    EXPECT_TRUE(mask.data[0] && mask.data[1]);
+    compare(Mat(1, 1, KX_8UC(5), Scalar()), 255.5, mask, CMP_LE);  // more channels than a scalar has numbers
+    EXPECT_EQ(mask.data[4], 255);
+    compare(Mat(1, 1, KX_8UC3, Scalar(10, 20, 30)), Scalar(10, 20, 30), mask, CMP_EQ);  // the first number counts
+    EXPECT_TRUE(mask.data[0] && !mask.data[1] && !mask.data[2]);
+}
+
+TEST(Arithm, InRange) {
+    const double inf = INFINITY;
+    const struct {
+        int type;
+        Scalar lower, upper;
+        std::array<double, 3> from, to;  // what it comes to for whole numbers from 0 to 255
+    } cases[] = {
+        {KX_8UC3, {0, 0, 0}, {255, 255, 100}, {0, 0, 0}, {255, 255, 100}},
+        {KX_8UC1, {10.5}, {20.5}, {10}, {20}},
+        {KX_8UC1, {-10}, {300}, {0}, {255}},
+        {KX_8UC1, {-10}, {-1}, {1}, {0}},
+        {KX_16SC2, {100, 1e9}, {200, 2e9}, {0, 1}, {255, 0}},
+        {KX_32FC1, {10.5}, {inf}, {11}, {255}},
+        {KX_64FC3, {50, 50, 50}, {200, 200, NAN}, {0, 0, 1}, {255, 255, 0}},
+        {KX_32SC1, {-3e9}, {99}, {0}, {99}},
+    };
+    for (const auto& c : cases) {
+        const int cn = KX_MAT_CN(c.type);
+        const Mat bytes = inner(noise({5, 433}, KX_8UC(cn))), src = converted(bytes, KX_MAT_DEPTH(c.type));
+        Mat mask, expected(src.size(), KX_8U, Scalar(255));
+        for (size_t i = 0; i < bytes.total(); i++)
+            for (int k = 0; k < cn; k++)
+                if (element(bytes, i)[k] < c.from[k] || element(bytes, i)[k] > c.to[k]) expected.data[i] = 0;
+        inRange(src, c.lower, c.upper, mask);
+        EXPECT_TRUE(same(mask, expected)) << c.type << ", " << c.lower[0] << " to " << c.upper[0];
+    }
+
+    const Mat a = noise({4, 5, 70}, KX_8UC(5), 1), lower = noise({4, 5, 70}, KX_8UC(5), 2),
+              upper(3, a.size.p, a.type());
+    std::memset(upper.data, 220, upper.total() * 5);
+    Mat mask;
+    inRange(a, lower, upper, mask);
+    for (size_t i = 0; i < a.total(); i++) {
+        bool inside = true;
+        for (size_t k = 5 * i; k < 5 * i + 5; k++) inside &= lower.data[k] <= a.data[k] && a.data[k] <= 220;
+        ASSERT_EQ(mask.data[i], inside ? 255 : 0);
+    }
+}
+
+TEST(Arithm, Errors) {
+    const Mat a(3, 4, KX_8U, Scalar(1)), b(3, 5, KX_8U), c(3, 4, KX_16S), half(3, 4, KX_16F), mask3(3, 4, KX_8UC3);
+    const Mat color(3, 4, KX_8UC3), column(3, 1, KX_64F), one(1, 1, KX_8U);
+    Mat dst;
+    EXPECT_ERROR(-209,
+                 "The operation is neither 'array op array' (where arrays have the same size and the same number of "
+                 "channels), nor 'array op scalar', nor 'scalar op array'",
+                 add(a, b, dst));
+    EXPECT_ERROR(-215, "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)", add(one, a, dst));
+    EXPECT_ERROR(-215, "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)", add(color, column, dst));
+    EXPECT_ERROR(-5,
+                 "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
+                 "array type must be explicitly specified",
+                 add(a, c, dst));
+    EXPECT_ERROR(-215, "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)", add(a, a, dst, mask3));
+    EXPECT_ERROR(-215, "func != 0", add(half, half, dst));
+    EXPECT_ERROR(-215, "func != 0", multiply(a, a, dst, 1, KX_16F));
+
+    EXPECT_ERROR(-209,
+                 "The operation is neither 'array op array' (where arrays have the same size and type), nor 'array op "
+                 "scalar', nor 'scalar op array'",
+                 min(a, c, dst));
+    EXPECT_ERROR(-215, "(mtype == KX_8U || mtype == KX_8S) && _mask.sameSize(*psrc1)", bitwise_and(a, a, dst, b));
+    EXPECT_ERROR(-215, "func != 0", max(half, half, dst));
+
+    EXPECT_ERROR(-215, "op == CMP_LT || op == CMP_LE || op == CMP_EQ || op == CMP_NE || op == CMP_GE || op == CMP_GT",
+                 compare(a, a, dst, 6));
+    EXPECT_ERROR(-215, "_src1.empty() == _src2.empty()", compare(a, Mat(), dst, 0));
+    EXPECT_ERROR(-209,
+                 "The operation is neither 'array op array' (where arrays have the same size and the same type), nor "
+                 "'array op scalar', nor 'scalar op array'",
+                 compare(a, b, dst, 0));
+    EXPECT_ERROR(-215, "func != 0", compare(half, 1., dst, 0));
+
+    EXPECT_ERROR(-215, "! _src.empty()", inRange(Mat(), a, a, dst));
+    EXPECT_ERROR(-209, "The lower boundary is neither an array of the same size and same type as src, nor a scalar",
+                 inRange(a, b, 1., dst));
+    EXPECT_ERROR(-209, "The upper boundary is neither an array of the same size and same type as src, nor a scalar",
+                 inRange(a, 1., b, dst));
+    EXPECT_ERROR(-215, "lbScalar == ubScalar", inRange(a, 1., a, dst));
+    EXPECT_ERROR(-215, "func != 0", inRange(half, 1., 2., dst));
+    EXPECT_TRUE(dst.empty());
+    EXPECT_ERROR(-215, "lb.type() == ub.type()", inRange(a, 1., one, dst));
 }

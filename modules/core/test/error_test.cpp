@@ -1,0 +1,113 @@
+#include <cstdarg>
+#include <functional>
+
+#include "kestrix2/core/core_c.h"
+#include "test.hpp"
+
+namespace {
+
+// The last line that reached the platform's log, which this program provides.
+std::string& logged() {
+    static std::string line;
+    return line;
+}
+
+}  // namespace
+
+extern "C" int __android_log_print(int priority, const char* tag, const char* fmt, ...) {
+    va_list args;
+    va_start(args, fmt);
+    char text[8192];
+    std::vsnprintf(text, sizeof text, fmt, args);
+    va_end(args);
+    logged() = std::to_string(priority) + "|" + tag + "|" + text;
+    std::fprintf(stderr, "%s\n", text);
+    return 1;
+}
+
+namespace kx {
+namespace {
+
+Exception caught(const std::function<void()>& f) {
+    try {
+        f();
+    } catch (const Exception& e) {
+        return e;
+    }
+    ADD_FAILURE() << "no error was raised";
+    return {};
+}
+
+TEST(Error, Text) {
+    const struct {
+        int code;
+        const char *description, *function, *text;
+    } cases[] = {
+        {-5, "bad size", "resize", "(-5:Bad argument) bad size in function 'resize'\n"},
+        {-5, "bad size", "", "(-5:Bad argument) bad size\n"},
+        {-215, "a\nb", "f", "(-215:Assertion failed) in function 'f'\n> a\n> b\n"},
+        {-215, "a\nb\n", "f", "(-215:Assertion failed) in function 'f'\n> a\n> b\n> "},
+        {-215, "a\nb", "", "(-215:Assertion failed) > a\n> b\n"},
+        {-220, "x", "f", "(-220:Unknown error code -220) x in function 'f'\n"},
+        {7, "x", "f", "(7:Unknown status code 7) x in function 'f'\n"},
+    };
+    for (const auto& c : cases) {
+        const Exception e = caught([&] { kxError(c.code, c.function, c.description, "modules/x", 3); });
+        EXPECT_EQ(e.what(), "Kestrix(4.0.0) modules/x:3: error: " + std::string(c.text));
+    }
+    EXPECT_EQ(caught([] { kxError(-2, nullptr, nullptr, nullptr, 0); }).code, -2);
+}
+
+TEST(Error, NamesItsPlace) {
+    const int line = __LINE__ + 1;
+    const Exception e = caught([] { KX_Assert(1 + 1 == 3); });
+    EXPECT_EQ(e.description, "1 + 1 == 3");
+    EXPECT_EQ(e.function, "operator()");
+    EXPECT_EQ(e.file, "modules/core/test/error_test");
+    EXPECT_EQ(e.line, line);
+}
+
+TEST(Error, HandlerReplacesTheLog) {
+    logged().clear();
+    caught([] { error(-5, "a\nb", "", "x", 1); });
+    EXPECT_EQ(logged(),
+              "6|kx::error()|Kestrix(4.0.0) Error: Bad argument (> a\n> b\n) in unknown function, file x, line 1");
+
+    logged().clear();
+    std::string seen;
+    redirectError(
+        [](int code, const char* function, const char* description, const char*, int, void* data) {
+            *static_cast<std::string*>(data) = std::to_string(code) + function + description;
+            return 0;
+        },
+        &seen);
+    caught([] { error(-5, "bad", "", "x", 1); });
+    EXPECT_EQ(seen, "-5bad");
+    EXPECT_EQ(logged(), "");
+
+    void* data = nullptr;
+    EXPECT_NE(redirectError(nullptr, nullptr, &data), nullptr);
+    EXPECT_EQ(data, &seen);
+}
+
+TEST(Error, FormatsAnyLength) {
+    const std::string word(5000, 'x');
+    EXPECT_EQ(format("%s%d", word.c_str(), 7), word + "7");
+    char untouched = 'u';
+    EXPECT_EQ(kx_snprintf(&untouched, -1, "%d", 42), 2);
+    EXPECT_EQ(untouched, 'u');
+}
+
+TEST(Memory, AlignedBlocks) {
+    for (size_t size : {0, 1, 100, 100000}) {
+        char* const block = static_cast<char*>(fastMalloc(size));
+        EXPECT_EQ(reinterpret_cast<uintptr_t>(block) % 64, 0u);
+        std::memset(block, 1, size);
+        kxFree_(block);
+    }
+    fastFree(nullptr);
+    EXPECT_ERROR(-4, "Failed to allocate 18446744073709551615 bytes", fastMalloc(SIZE_MAX));
+}
+
+}  // namespace
+}  // namespace kx

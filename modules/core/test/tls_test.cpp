@@ -1,0 +1,96 @@
+#include <barrier>
+#include <thread>
+
+#include "singleton.hpp"
+#include "test.hpp"
+
+namespace kx {
+namespace {
+
+// Runs `f(i)` in `count` threads that start together.
+template <class F>
+void inThreads(int count, F f) {
+    std::barrier start(count);
+    std::vector<std::thread> threads;
+    for (int i = 0; i < count; i++)
+        threads.emplace_back([&, i] {
+            start.arrive_and_wait();
+            f(i);
+        });
+    for (std::thread& t : threads) t.join();
+}
+
+struct Counted {
+    Counted() { alive++; }
+    ~Counted() { alive--; }
+    int value = 0;
+    inline static std::atomic<int> alive{0};
+};
+
+TEST(Tls, EachThreadHasItsOwn) {
+    constexpr int threads = 8;
+    TLSData<Counted> data;
+    EXPECT_ERROR(-215, "key_ != -1 && \"Can't fetch data from terminated TLS container.\"", {
+        TLSData<Counted> released;
+        released.get();
+        released.release();
+        released.release();
+        released.cleanup();
+        released.get();
+    });
+    EXPECT_EQ(Counted::alive, 0);
+
+    inThreads(threads, [&](int i) {
+        for (int n = 0; n < 1000; n++) {
+            const TLSData<Counted> other;  // slots come and go meanwhile
+            other.get()->value = -1;
+            data.get()->value += i;
+        }
+    });
+    std::vector<Counted*> values;
+    data.gather(values);
+    ASSERT_EQ(values.size(), size_t(threads));  // they outlive their threads
+    int sum = 0;
+    for (const Counted* c : values) sum += c->value;
+    EXPECT_EQ(sum, 1000 * threads * (threads - 1) / 2);
+
+    data.cleanup();
+    EXPECT_EQ(Counted::alive, 0);
+    EXPECT_EQ(data.get()->value, 0);
+}
+
+TEST(Tls, ThreadNumbersAreDistinct) {
+    constexpr int threads = 8;
+    std::vector<int> ids(threads);
+    inThreads(threads, [&](int i) { ids[i] = utils::getThreadID(); });
+    std::sort(ids.begin(), ids.end());
+    for (int i = 1; i < threads; i++) EXPECT_EQ(ids[i], ids[0] + i);
+}
+
+TEST(Tls, SingletonsAreMadeOnce) {
+    struct Inner : Counted {};
+    struct Outer : Counted {
+        Inner& inner = lazySingleton<Inner>();
+    };
+    const int before = Counted::alive;
+    inThreads(8, [&](int i) {
+        if (i % 2)
+            lazySingleton<Outer>();
+        else
+            lazySingleton<Inner>();
+    });
+    EXPECT_EQ(Counted::alive, before + 2);
+}
+
+TEST(Tls, GeneratorsStartAlike) {
+    std::vector<unsigned> draws(4);
+    inThreads(4, [&](int i) { draws[i] = theRNG().next(); });
+    EXPECT_EQ(draws, std::vector<unsigned>(4, 130063606));
+    setRNGSeed(-1);
+    EXPECT_EQ(theRNG().state, ~0ull);
+    setRNGSeed(0);
+    EXPECT_EQ(theRNG().state, 0xFFFFFFFFull);
+}
+
+}  // namespace
+}  // namespace kx
