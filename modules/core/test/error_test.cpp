@@ -98,6 +98,21 @@ TEST(Error, FormatsAnyLength) {
     EXPECT_EQ(untouched, 'u');
 }
 
+// The same log takes messages.
+TEST(Logging, WritesWhatTheLevelAdmits) {
+    using utils::logging::LogLevel;
+    EXPECT_EQ(utils::logging::setLogLevel(LogLevel::Error), LogLevel::Warning);
+    logged().clear();
+    KX_Log(Warning, (ADD_FAILURE(), "built in vain"));
+    EXPECT_EQ(logged(), "");
+    KX_Log(Error, "text");
+    EXPECT_EQ(logged(), format("6|Kestrix/4.0.0|[ERROR:%d] text\n", utils::getThreadID()));
+    EXPECT_EQ(utils::logging::setLogLevel(LogLevel::Verbose), LogLevel::Error);
+    KX_Log(Verbose, "bare");
+    EXPECT_EQ(logged(), "2|Kestrix/4.0.0|bare\n");
+    utils::logging::setLogLevel(LogLevel::Warning);
+}
+
 TEST(Memory, AlignedBlocks) {
     for (size_t size : {0, 1, 100, 100000}) {
         char* const block = static_cast<char*>(fastMalloc(size));

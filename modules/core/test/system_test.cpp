@@ -2,20 +2,13 @@
 #include <fstream>
 
 #include "kestrix2/core/core_c.h"
+#include "setting.hpp"
 #include "test.hpp"
 
 namespace kx {
 namespace {
 
-// Sets a variable of the environment for the duration of a scope.
-class Setting {
-public:
-    Setting(const char* name, const char* value) : name_(name) { setenv(name, value, 1); }
-    ~Setting() { unsetenv(name_); }
-
-private:
-    const char* name_;
-};
+using test::Setting;
 
 TEST(Configuration, Values) {
     const char* const name = "KESTRIX_TEST";
