@@ -15,18 +15,26 @@ namespace kx {
 
 // ---- Scalars and blocks ----
 
-bool checkScalar(InputArray sc, int atype, int sckind, int akind) {
-    if (sc.dims() > 2 || !sc.isContinuous()) return false;
-    const Size sz = sc.size();
-    if (sz.width != 1 && sz.height != 1) return false;
+// One number for all channels, or one a channel; a 64F column of four serves up to four channels. Beside a small fixed
+// matrix only another one can be a scalar.
+static bool isScalarShape(Size sz, int type, int atype, int sckind, int akind) {
     if (akind == _InputArray::MATX_VALUE && sckind != _InputArray::MATX_VALUE) return false;
     const int cn = KX_MAT_CN(atype);
     return sz == Size(1, 1) || sz == Size(1, cn) || sz == Size(cn, 1) ||
-           (sz == Size(1, 4) && sc.type() == KX_64F && cn <= 4);
+           (sz == Size(1, 4) && type == KX_64F && cn <= 4);
+}
+
+bool checkScalar(InputArray sc, int atype, int sckind, int akind) {
+    return sc.dims() <= 2 && sc.isContinuous() && isScalarShape(sc.size(), sc.type(), atype, sckind, akind);
+}
+
+static bool checkScalar(const Mat& sc, int atype, int sckind, int akind) {
+    return sc.dims <= 2 && sc.isContinuous() && isScalarShape(sc.size(), sc.type(), atype, sckind, akind);
 }
 
 // Repeats the first `period` bytes up to `size` bytes.
 static void repeat(uchar* p, size_t period, size_t size) {
+    if (period == 1 && size > 1) return void(std::memset(p, *p, size));
     for (size_t n = period; n < size; n += n) std::memcpy(p + n, p, std::min(n, size - n));
 }
 
@@ -58,10 +66,7 @@ struct Operation {
 void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
     const int cn = KX_MAT_CN(op.type);
     const size_t wsz = KX_ELEM_SIZE(op.type), length = std::min(blockLength(wsz), src1.total());
-    const size_t room = (std::max<size_t>(length, 1) * wsz + 15) / 16 * 2;
-    AutoBuffer<double, 3 * 136> buffer(3 * room);
-    uchar* const work[3] = {reinterpret_cast<uchar*>(&buffer[0]), reinterpret_cast<uchar*>(&buffer[room]),
-                            reinterpret_cast<uchar*>(&buffer[2 * room])};
+    Scratch<3> work(std::max<size_t>(length, 1) * wsz);
 
     const auto converter = [](int from, int to) {
         return KX_MAT_DEPTH(from) == KX_MAT_DEPTH(to) ? nullptr : getConvertFunc(from, to);
@@ -75,7 +80,7 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
     const BinaryFunc write = converter(op.result, dst.type());
     const bool masked = !mask.empty();
     size_t esz = dst.elemSize();
-    const BinaryFunc copyMask = getCopyMaskFunc(esz);
+    const BinaryFunc copyMask = masked ? getCopyMaskFunc(esz) : nullptr;
     if (op.scalar) convertAndUnrollScalar(src2, op.type, work[1], length);
 
     forPlanes(
@@ -181,8 +186,8 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     const Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
-    const auto isScalar1 = [&] { return checkScalar(_src1, type2, kind1, kind2); };
-    const auto isScalar2 = [&] { return checkScalar(_src2, type1, kind2, kind1); };
+    const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
+    const auto isScalar2 = [&] { return checkScalar(src2, type1, kind2, kind1); };
 
     // A small fixed matrix beside an array is a scalar where it can be one; operands of one kind are two arrays.
     const auto isValue = [](const Mat& m, int kind) {
@@ -245,10 +250,10 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     const bool arrays = (kind1 == _InputArray::MATX_VALUE) == (kind2 == _InputArray::MATX_VALUE) &&
                         sameSize(src1, src2) && src1.type() == src2.type();
     if (!arrays) {
-        if (checkScalar(_src1, src2.type(), kind1, kind2))
+        if (checkScalar(src1, src2.type(), kind1, kind2))
             std::swap(src1, src2);
         else
-            KX_Require(checkScalar(_src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
+            KX_Require(checkScalar(src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
                        "The operation is neither 'array op array' (where arrays have the same size and type), nor "
                        "'array op scalar', nor 'scalar op array'");
     }
@@ -333,8 +338,8 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     const bool arrays = (kind1 == _InputArray::MATX_VALUE) == (kind2 == _InputArray::MATX_VALUE) &&
                         sameSize(src1, src2) && type == src2.type();
     if (!arrays) {
-        const bool isScalar1 = checkScalar(_src1, src2.type(), kind1, kind2);
-        const bool isScalar2 = checkScalar(_src2, type, kind2, kind1);
+        const bool isScalar1 = checkScalar(src1, src2.type(), kind1, kind2);
+        const bool isScalar2 = checkScalar(src2, type, kind2, kind1);
         if (isScalar1 && !isScalar2) {
             static constexpr int mirrored[] = {CMP_EQ, CMP_LT, CMP_LE, CMP_GT, CMP_GE, CMP_NE};
             return compare(_src2, _src1, _dst, mirrored[op]);

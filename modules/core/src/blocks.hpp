@@ -15,6 +15,18 @@ namespace kx {
 // Elements of `esz` bytes in a block.
 constexpr size_t blockLength(size_t esz) { return (1024 + esz - 1) / esz; }
 
+// N buffers of `bytes` bytes for elements of any type: on the stack, unless an element has many channels.
+template <int N>
+class Scratch {
+public:
+    explicit Scratch(size_t bytes) : room_((bytes + 15) / 16 * 2), buffer_(N * room_) {}
+    uchar* operator[](int i) { return reinterpret_cast<uchar*>(buffer_.data() + i * room_); }
+
+private:
+    size_t room_;
+    AutoBuffer<double, N * 200> buffer_;
+};
+
 // The smallest and the largest value of the integer depths.
 constexpr int integerRange[][2] = {
     {0, UCHAR_MAX}, {SCHAR_MIN, SCHAR_MAX}, {0, USHRT_MAX}, {SHRT_MIN, SHRT_MAX}, {INT_MIN, INT_MAX}};

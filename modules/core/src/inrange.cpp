@@ -82,11 +82,10 @@ void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) 
     KX_Assert(func != 0);
 
     const Mat dst = createLike(src, _dst, KX_8U);
-    const size_t esz = src.elemSize(), length = std::min(blockLength(esz), src.total());
-    const size_t room = (length * esz + 15) / 16 * 2;
-    AutoBuffer<double, 3 * 136> buffer(3 * room);
-    uchar *const masks = reinterpret_cast<uchar*>(&buffer[0]), *const lower = reinterpret_cast<uchar*>(&buffer[room]),
-                 *const upper = reinterpret_cast<uchar*>(&buffer[2 * room]);
+    const size_t esz = src.elemSize(), vectors = (blockLength(esz) + 31) & ~size_t(31);
+    const size_t length = std::min(vectors, src.total());
+    Scratch<3> buffer(length * esz);
+    uchar *const masks = buffer[0], *const lower = buffer[1], *const upper = buffer[2];
     if (lbScalar) {
         KX_Assert(lb.type() == ub.type());
         int bounds[2][KX_CN_MAX];

@@ -31,7 +31,8 @@ void forPlanes(F f, const M&... m) {
     const auto gapless = [&](int i) { return a.size[i] == 1 || ((m.step[i] == width * m.elemSize()) && ...); };
     while (d > 0 && gapless(d - 1)) width *= a.size[--d];
 
-    const size_t most = (INT_MAX / std::max({m.elemSize()...})) & ~size_t(63);
+    const size_t esz = std::max({m.elemSize()...}),
+                 most = width * esz <= INT_MAX ? width : (INT_MAX / esz) & ~size_t(63);
     size_t planes = 1;
     for (int i = 0; i < d - 1; i++) planes *= a.size[i];
     for (size_t plane = 0; plane < planes; plane++) {
@@ -57,6 +58,10 @@ void forPlanes(F f, const M&... m) {
 // Makes `out` an array like `m`, of another type if need be, and returns it in the shape of `m`: a vector that takes a
 // column would else appear as a row.
 inline Mat createLike(const Mat& m, OutputArray out, int type) {
+    if (out.isMat()) {
+        const Mat& present = *static_cast<const Mat*>(out.getObj());
+        if (present.data && present.type() == type && present.size == m.size) return present;
+    }
     out.create(m.dims, m.size.p, type);
     Mat dst = out.getMat();
     return m.dims == 2 && dst.rows != m.rows ? dst.reshape(0, m.rows) : dst;
