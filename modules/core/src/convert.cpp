@@ -15,17 +15,16 @@ using namespace convert;
 
 template <class S, class D>
 void convertRow(const S* src, D* dst, int width) {
-    constexpr bool half = std::is_same_v<S, float16_t> || std::is_same_v<D, float16_t>;
     if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
         const int blocks = valuesInBlocks(width, 8, src, dst);
         forBlocks<kBlock>(src, dst, blocks,
                           [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });
         forBlocks<kBlock>(src + blocks, dst + blocks, width - blocks,
                           [](const S* s, D* d) { storeValues<Halves::ToEven>(d, loadDoubles(s)); });
-    } else if constexpr (half || (std::is_same_v<S, float> && std::is_integral_v<D>)) {
-        forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
-    } else {
+    } else if constexpr (std::is_integral_v<S> && (std::is_integral_v<D> || (sizeof(S) == 4 && sizeof(D) == 8))) {
         forValues(0, width, [=](int x) { dst[x] = saturate_cast<D>(src[x]); });
+    } else {  // single precision holds all that the two depths have in common
+        forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
     }
 }
 
@@ -50,7 +49,7 @@ void copyKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst
 }
 
 constexpr auto convertTable = kernelTable([]<class S, class D>() -> BinaryFunc {
-    if constexpr (sizeof(S) == sizeof(D) && (std::is_same_v<S, D>))
+    if constexpr (std::is_same_v<S, D>)
         return copyKernel<sizeof(S)>;
     else
         return convertKernel<S, D>;
