@@ -60,6 +60,22 @@ public:
     void* handle(AccessFlag access) const;
     void ndoffset(size_t* ofs) const;
 
+    void copyTo(OutputArray dst) const;
+    void copyTo(OutputArray dst, InputArray mask) const;
+    void convertTo(OutputArray dst, int rtype, double alpha = 1, double beta = 0) const;
+    UMat& operator=(const Scalar& value);
+    UMat& setTo(InputArray value);
+    UMat& setTo(InputArray value, InputArray mask);
+    UMat mul(InputArray m, double scale = 1) const;  // element by element
+
+    static UMat zeros(int rows, int cols, int type);
+    static UMat zeros(Size size, int type);
+    static UMat zeros(int ndims, const int* sizes, int type);
+    static UMat ones(int rows, int cols, int type);  // 1 in the first channel, 0 in the others
+    static UMat ones(Size size, int type);
+    static UMat ones(int ndims, const int* sizes, int type);
+    static UMat diag(const UMat& d);
+
     int type() const { return flags & KX_MAT_TYPE_MASK; }
     int depth() const { return KX_MAT_DEPTH(flags); }
     int channels() const { return KX_MAT_CN(flags); }
@@ -81,6 +97,20 @@ public:
     size_t offset;
     MatShape size;
     MatStrides step;
+};
+
+// A scoped lock on one or two buffer records, for work that must not interleave with another thread's on the same
+// buffer. A thread has one such lock at a time: taking it again for records that the thread already holds does nothing,
+// for others it raises an error, as their order could not be kept.
+class KX_API UMatDataAutoLock {
+public:
+    explicit UMatDataAutoLock(UMatData* a, UMatData* b = nullptr);
+    ~UMatDataAutoLock();
+    UMatDataAutoLock(const UMatDataAutoLock&) = delete;
+    UMatDataAutoLock& operator=(const UMatDataAutoLock&) = delete;
+
+private:
+    UMatData *first_, *second_;  // what this object locked and will release
 };
 
 KX_API void setSize(UMat& m, int dims, const int* sizes, const size_t* steps, bool autoSteps = false);

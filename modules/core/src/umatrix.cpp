@@ -171,8 +171,78 @@ void UMat::ndoffset(size_t* ofs) const {
     }
 }
 
+void UMat::copyTo(OutputArray _dst) const {
+    const int dtype = _dst.type();
+    if (_dst.fixedType() && dtype != type()) {
+        KX_Check(channels() == KX_MAT_CN(dtype), "channels() == KX_MAT_CN(dtype)");
+        return convertTo(_dst, dtype);
+    }
+    if (empty()) return _dst.release();
+
+    const UMat src = *this;  // the destination may be this very header
+    _dst.create(dims, size.p, type());
+    size_t sizes[KX_MAX_DIM], srcofs[KX_MAX_DIM], dstofs[KX_MAX_DIM];  // in bytes along the last dimension
+    const int last = src.dims - 1;
+    std::copy(src.size.p, src.size.p + src.dims, sizes);
+    sizes[last] *= elemSize();
+    src.ndoffset(srcofs);
+    srcofs[last] *= elemSize();
+    if (_dst.isUMat()) {
+        const UMat dst = _dst.getUMat();
+        KX_Assert(dst.u);
+        if (dst.u == src.u && dst.offset == src.offset) return;
+        if (dst.u->managingAllocator == src.u->managingAllocator) {
+            dst.ndoffset(dstofs);
+            dstofs[last] *= elemSize();
+            return src.u->managingAllocator->copy(src.u, dst.u, src.dims, sizes, srcofs, src.step.p, dstofs, dst.step.p,
+                                                  false);
+        }
+    }
+    Mat dst = _dst.getMat();
+    if (dst.dims == 2 && dst.rows != src.rows) dst = dst.reshape(0, src.rows);  // a vector shows as a row
+    src.u->managingAllocator->download(src.u, dst.data, src.dims, sizes, srcofs, src.step.p, dst.step.p);
+}
+
+void UMat::copyTo(OutputArray dst, InputArray mask) const {
+    if (mask.empty()) return copyTo(dst);
+    getMat(READ_ACCESS).copyTo(dst, mask);
+}
+
+void UMat::convertTo(OutputArray dst, int rtype, double alpha, double beta) const {
+    getMat(READ_ACCESS).convertTo(dst, rtype, alpha, beta);
+}
+
+UMat& UMat::operator=(const Scalar& value) { return setTo(value); }
+UMat& UMat::setTo(InputArray value) { return setTo(value, noArray()); }
+UMat& UMat::setTo(InputArray value, InputArray mask) {
+    getMat(mask.empty() ? WRITE_ACCESS : READ_ACCESS | WRITE_ACCESS).setTo(value, mask);
+    return *this;
+}
+
+UMat UMat::mul(InputArray m, double scale) const {
+    UMat result;
+    multiply(*this, m, result, scale);
+    return result;
+}
+
+UMat UMat::diag(const UMat& d) {
+    KX_Assert(d.cols == 1 || d.rows == 1);
+    const int len = d.rows + d.cols - 1;
+    UMat m(len, len, d.type(), Scalar());
+    (d.cols == 1 ? d : d.reshape(0, len)).copyTo(m.diag());
+    return m;
+}
+
+UMat UMat::zeros(int rows_, int cols_, int type_) { return UMat(rows_, cols_, type_, Scalar()); }
+UMat UMat::zeros(Size size_, int type_) { return zeros(size_.height, size_.width, type_); }
+UMat UMat::zeros(int ndims, const int* sizes, int type_) { return UMat(ndims, sizes, type_) = Scalar(); }
+UMat UMat::ones(int rows_, int cols_, int type_) { return UMat(rows_, cols_, type_, Scalar(1)); }
+UMat UMat::ones(Size size_, int type_) { return ones(size_.height, size_.width, type_); }
+UMat UMat::ones(int ndims, const int* sizes, int type_) { return UMat(ndims, sizes, type_) = Scalar(1); }
+
 Mat UMat::getMat(AccessFlag access) const {
     if (!u) return Mat();
+    const UMatDataAutoLock lock(u);  // whoever comes first maps the buffer, the others wait for it
     Mat view;
     const bool first = detail::addRefs(u, detail::HostRef) < detail::HostRef;
     view.u = u;  // from here on `view` gives the reference back if anything fails
