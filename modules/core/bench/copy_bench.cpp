@@ -25,3 +25,27 @@ BENCH(copying) {
     measure("copyTo, masked 8 x 8", copyOf(src), [&] { src.copyTo(dst, small); });
     measure("setTo 8 x 8", copyOf(src), [&] { dst.setTo(Scalar(1, 2, 3)); });
 }
+
+BENCH(moving) {
+    const struct {
+        int type;
+        const char* name;
+    } cases[] = {{KX_8UC1, "8U"}, {KX_8UC3, "8UC3"}, {KX_8UC4, "8UC4"}, {KX_16UC3, "16UC3"}, {KX_32FC1, "32F"}};
+    for (const auto& c : cases) {
+        const std::string name = std::string(" ") + c.name;
+        Mat src(512, 512, c.type, Scalar(1, 2, 3)), dst(512, 512, c.type), bordered(532, 532, c.type),
+            tiled(1024, 1024, c.type);
+        for (int code : {0, 1, -1})
+            measure("flip " + std::to_string(code) + name, bytes(src, dst), [&] { flip(src, dst, code); });
+        measure("flip 1 in place" + name, copyOf(dst), [&] { flip(dst, dst, 1); });
+        measure("flip 0 in place" + name, copyOf(dst), [&] { flip(dst, dst, 0); });
+        for (int mode : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT_101})
+            measure("copyMakeBorder " + std::to_string(mode) + name, bytes(src, bordered),
+                    [&] { copyMakeBorder(src, bordered, 10, 10, 10, 10, mode, Scalar(1, 2, 3)); });
+        measure("repeat" + name, bytes(src, tiled), [&] { repeat(src, 2, 2, tiled); });
+    }
+    Mat src(8, 8, KX_8UC3, Scalar(1, 2, 3)), dst(8, 8, KX_8UC3), bordered(10, 10, KX_8UC3);
+    measure("flip 1 8 x 8", bytes(src, dst), [&] { flip(src, dst, 1); });
+    measure("copyMakeBorder 8 x 8", bytes(src, bordered),
+            [&] { copyMakeBorder(src, bordered, 1, 1, 1, 1, BORDER_WRAP); });
+}

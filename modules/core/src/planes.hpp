@@ -55,16 +55,24 @@ void forPlanes(F f, const M&... m) {
     }
 }
 
-// Makes `out` an array like `m`, of another type if need be, and returns it in the shape of `m`: a vector that takes a
-// column would else appear as a row.
+// Makes `out` an array and returns it in just this shape: a vector that takes a column would else appear as a row.
+inline Mat createAs(OutputArray out, int dims, const int* sizes, int type) {
+    out.create(dims, sizes, type);
+    const Mat m = out.getMat();
+    return dims == 2 && m.rows != sizes[0] ? m.reshape(0, sizes[0]) : m;
+}
+inline Mat createAs(OutputArray out, int rows, int cols, int type) {
+    const int sizes[] = {rows, cols};
+    return createAs(out, 2, sizes, type);
+}
+
+// The same in the shape of `m`.
 inline Mat createLike(const Mat& m, OutputArray out, int type) {
     if (out.isMat()) {
         const Mat& present = *static_cast<const Mat*>(out.getObj());
         if (present.data && present.type() == type && present.size == m.size) return present;
     }
-    out.create(m.dims, m.size.p, type);
-    Mat dst = out.getMat();
-    return m.dims == 2 && dst.rows != m.rows ? dst.reshape(0, m.rows) : dst;
+    return createAs(out, m.dims, m.size.p, type);
 }
 
 // Whether writing an element of `out` may change another one of `in`, which must then be read from a copy. Arrays that

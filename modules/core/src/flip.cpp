@@ -1,0 +1,63 @@
+// Mirror images, turns and tiles.
+#include <cstring>
+
+#include "copy.hpp"
+#include "planes.hpp"
+#include "reverse.hpp"
+
+namespace kx {
+
+namespace {
+
+using MoveFunc = void (*)(const uchar* src, uchar* dst, size_t n, size_t esz);
+
+void copyRow(const uchar* src, uchar* dst, size_t n, size_t esz) { std::memcpy(dst, src, n * esz); }
+
+}  // namespace
+
+void flip(InputArray _src, OutputArray _dst, int flipCode) {
+    KX_Assert(_src.dims() <= 2);
+    Mat src = _src.getMat();
+    if (src.empty()) return _dst.release();
+    Mat dst = createLike(src, _dst, src.type());
+    if (disturbs(dst, src)) src = src.clone();
+
+    const size_t cols = src.cols, esz = src.elemSize();
+    const MoveFunc move = flipCode == 0 ? copyRow : withElementSize(esz, [](auto size) { return reverse<size>; });
+    const auto partner = [&](int y) { return flipCode > 0 ? y : src.rows - 1 - y; };
+    if (src.data != dst.data) {
+        for (int y = 0; y < src.rows; y++) move(src.ptr(partner(y)), dst.ptr(y), cols, esz);
+        return;
+    }
+    AutoBuffer<uchar> held(cols * esz);  // in place two rows change places, or one is its own partner
+    for (int y = 0; y < src.rows; y++) {
+        const int other = partner(y);
+        if (other < y) break;
+        copyRow(dst.ptr(y), held.data(), cols, esz);
+        if (other != y) move(dst.ptr(other), dst.ptr(y), cols, esz);
+        move(held.data(), dst.ptr(other), cols, esz);
+    }
+}
+
+void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {
+    KX_Assert(_src.getObj() != _dst.getObj());
+    KX_Assert(_src.dims() <= 2);
+    KX_Assert(ny > 0 && nx > 0);
+    Mat src = _src.getMat();
+    const int64 rows = int64(src.rows) * ny, cols = int64(src.cols) * nx;
+    KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
+    Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());
+    if (src.empty()) return;
+    if (disturbs(dst, src)) src = src.clone();
+    for (int y = 0; y < src.rows; y++) fillRows(src.ptr(y), src.cols * src.elemSize(), dst.ptr(y), 0, nx, 1);
+    for (int y = src.rows; y < dst.rows; y++) std::memcpy(dst.ptr(y), dst.ptr(y - src.rows), dst.cols * dst.elemSize());
+}
+
+Mat repeat(const Mat& src, int ny, int nx) {
+    if (ny == 1 && nx == 1) return src;
+    Mat dst;
+    repeat(src, ny, nx, dst);
+    return dst;
+}
+
+}  // namespace kx
