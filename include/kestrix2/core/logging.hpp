@@ -20,10 +20,10 @@ KX_API void writeLogMessage(LogLevel level, const char* message);
 
 }  // namespace kx::utils::logging
 
-// Writes a message if the level admits it: KX_Log(Warning, "no such directory: " + path). Only then is `text`
-// evaluated.
-#define KX_Log(level, text)                                                                                          \
-    do {                                                                                                             \
-        using namespace ::kx::utils::logging;                                                                        \
-        if (getLogLevel() >= LogLevel::level) internal::writeLogMessage(LogLevel::level, std::string(text).c_str()); \
+// Writes a message if the level admits it: KX_Log(Warning, "no such directory: " + path). Only then is the text built.
+#define KX_Log(level, text)                                                                        \
+    do {                                                                                           \
+        if (::kx::utils::logging::getLogLevel() >= ::kx::utils::logging::LogLevel::level)          \
+            ::kx::utils::logging::internal::writeLogMessage(::kx::utils::logging::LogLevel::level, \
+                                                            std::string(text).c_str());            \
     } while (false)

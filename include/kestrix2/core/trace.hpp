@@ -30,7 +30,7 @@ public:
     void destroy() {}
 
 private:
-    void* impl = nullptr;
+    [[maybe_unused]] void* impl = nullptr;
     int implFlags = 0;
 };
 

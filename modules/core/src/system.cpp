@@ -50,7 +50,7 @@ struct HWFeatures {
     void initialize() {
         if (std::getenv("KESTRIX_DUMP_CONFIG"))
             std::fprintf(stderr, "\nKestrix build configuration is:\n%s\n", getBuildInformation().c_str());
-        supported[100] = supported[9] = true;
+        supported[100] = supported[9] = true;  // every processor the library is built for has them
         readSettings();
     }
 

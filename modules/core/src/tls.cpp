@@ -86,6 +86,11 @@ private:
 
 TlsStorage& storage() { return lazySingleton<TlsStorage>(); }
 
+struct ThreadID {
+    static inline std::atomic<int> count{0};
+    const int id = count++;
+};
+
 }  // namespace
 
 TLSDataContainer::TLSDataContainer() : key_(static_cast<int>(storage().reserveSlot())) {}
@@ -113,15 +118,6 @@ void TLSDataContainer::release() {
     if (key_ != -1) storage().releaseSlot(std::exchange(key_, -1));
 }
 
-int utils::getThreadID() {
-    struct ThreadID {
-        static int next() {
-            static std::atomic<int> count{0};
-            return count++;
-        }
-        const int id = next();
-    };
-    return lazySingleton<TLSData<ThreadID>>().get()->id;
-}
+int utils::getThreadID() { return lazySingleton<TLSData<ThreadID>>().get()->id; }
 
 }  // namespace kx

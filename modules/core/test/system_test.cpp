@@ -50,6 +50,18 @@ TEST(System, Features) {
     EXPECT_EQ(getHardwareFeatureName(0), "");
 }
 
+TEST(Trace, NodesCompareAsCallSites) {
+    using instr::NodeData;
+    const char file[] = "f", sameText[] = "f";
+    int a, b;
+    EXPECT_TRUE(NodeData("n", file, 1, &a) == NodeData("n", file, 1, &b));
+    EXPECT_FALSE(NodeData("n", file, 1, &a, true) == NodeData("n", file, 1, &b));
+    EXPECT_FALSE(NodeData("n", file, 1) == NodeData("n", sameText, 1));
+    const NodeData node("n", file, 1), copy = node;
+    EXPECT_TRUE(copy == node);
+    EXPECT_NE(copy.threadTicks.get(), node.threadTicks.get());
+}
+
 TEST(System, TicksAreNanoseconds) {
     const int64 start = getTickCount();
     timespec now;

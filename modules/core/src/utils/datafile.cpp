@@ -143,17 +143,29 @@ std::string findDataFile(const std::string& relativePath, const char* configurat
         }
     }
 
+    const auto tryBuildTree = [&search] {
+        KX_Log(Debug, std::string("utils::findDataFile(): <build>/") + dataBelowBuild);
+        return search.tryDirectory(fs::join(BuildDirectory, dataBelowBuild));
+    };
+    const auto tryInstalled = [&search](const char* where, const std::string& directory) {
+        KX_Log(Debug, std::string("utils::findDataFile(): trying install path") + where + ": " + directory);
+        if (!fs::isDirectory(directory))
+            KX_Log(Debug, "utils::findDataFile(): ... skip, not a valid directory: " + directory);
+        return search.tryDirectory(directory);
+    };
+
     const std::string current = fs::getcwd();
     const bool inBuildTree = liesBelow(BuildDirectory, current);
     if (inBuildTree) {
         KX_Log(Debug, "utils::findDataFile(): the current directory is build sub-directory: " + current);
-        if (search.tryDirectory(fs::join(BuildDirectory, dataBelowBuild))) return search.found;
+        if (tryBuildTree()) return search.found;
     }
 
     std::string source = current;
     for (int level = 0; level < 3; level++, source = fs::join(source, "/.."))
         if (fs::exists(fs::join(source, sourceMarker))) {
             KX_Log(Debug, "utils::findDataFile(): the current directory is source sub-directory: " + source);
+            KX_Log(Debug, "utils::findDataFile(): <source>" + source);
             if (search.tryDirectory(source)) return search.found;
             break;
         }
@@ -162,18 +174,14 @@ std::string findDataFile(const std::string& relativePath, const char* configurat
     KX_Log(Debug, "Detected module path: '" + binary + "'");
     if (!inBuildTree && liesBelow(BuildDirectory, binary)) {
         KX_Log(Debug, "utils::findDataFile(): the binary module directory is build sub-directory: " + binary);
-        if (search.tryDirectory(fs::join(BuildDirectory, dataBelowBuild))) return search.found;
+        if (tryBuildTree()) return search.found;
     }
-    if (!binary.empty()) {
-        const std::string installed = fs::join(binary.substr(0, binary.rfind('/')), dataFromBinary);
-        KX_Log(Debug, "utils::findDataFile(): trying install path (from binary path): " + installed);
-        if (search.tryDirectory(installed)) return search.found;
-    }
-    if (binary.empty() || liesBelow(InstallPrefix, binary)) {
-        const std::string installed = fs::join(InstallPrefix, dataBelowPrefix);
-        KX_Log(Debug, "utils::findDataFile(): trying install path: " + installed);
-        if (search.tryDirectory(installed)) return search.found;
-    }
+    if (!binary.empty() &&
+        tryInstalled(" (from binary path)", fs::join(binary.substr(0, binary.rfind('/')), dataFromBinary)))
+        return search.found;
+    if ((binary.empty() || liesBelow(InstallPrefix, binary)) &&
+        tryInstalled("", fs::join(InstallPrefix, dataBelowPrefix)))
+        return search.found;
     return {};
 }
 
