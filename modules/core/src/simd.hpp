@@ -182,6 +182,28 @@ inline Vec<T> operator>>(Vec<T> a, int n) {
     return each<Vec<T>>([n](auto x) { return x >> n; }, a);
 }
 
+// The products of the low halves of the lanes.
+inline u64x4 mulLow(u64x4 a, u64x4 b) {
+    return each<u64x4>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            return (Register<uint64_t>)_mm256_mul_epu32((__m256i)x, (__m256i)y);
+#elif defined KX_SIMD_NEON
+            return (Register<uint64_t>)vmull_u32(vmovn_u64(x), vmovn_u64(y));
+#else
+            return (Register<uint64_t>)_mm_mul_epu32((__m128i)x, (__m128i)y);
+#endif
+        },
+        a, b);
+}
+
+// The high halves of the products.
+inline u32x8 mulHigh(u32x8 a, u32x8 b) {
+    const u64x4 even = as<u64x4>(a), odd = even >> 32, high = splat<u64x4>(~uint64_t(0) << 32);
+    const u64x4 factor = as<u64x4>(b);
+    return as<u32x8>(mulLow(even, factor) >> 32 | (mulLow(odd, factor >> 32) & high));
+}
+
 // Lanes of a where the mask is set, of b elsewhere.
 template <class T>
 inline Vec<T> select(Mask<T> mask, Vec<T> a, Vec<T> b) {
