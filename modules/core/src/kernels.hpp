@@ -23,4 +23,7 @@ KX_API BinaryFunc getConvertScaleFunc(int sdepth, int ddepth);
 // argument points to `esz`, a size_t.
 KX_API BinaryFunc getCopyMaskFunc(size_t esz);
 
+// The same with zeros, not the old elements, where the mask is 0.
+BinaryFunc getSelectFunc(size_t esz);
+
 }  // namespace kx

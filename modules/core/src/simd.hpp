@@ -360,11 +360,23 @@ inline f32x8 toFloat(s32x8 v) {
     return each<f32x8>([](auto x) { return __builtin_convertvector(x, Register<float>); }, v);
 }
 
-// As many narrower values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes.
+// As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, 32-bit integers
+// and floats to doubles.
 template <class V, class S>
 inline V loadAs(const S* p) {
     using T = typename V::Lane;
-    if constexpr (std::is_same_v<T, float>) {
+    if constexpr (std::is_same_v<T, S>) {
+        return load<V>(p);
+    } else if constexpr (std::is_same_v<T, double>) {
+#ifdef KX_SIMD_AVX2
+        if constexpr (std::is_same_v<S, float>)
+            return {{_mm256_cvtps_pd(loadRegister<__m128>(p))}};
+        else
+            return {{_mm256_cvtepi32_pd(loadRegister<__m128i>(p))}};
+#else
+        return {{Register<double>{(double)p[0], (double)p[1]}, Register<double>{(double)p[2], (double)p[3]}}};
+#endif
+    } else if constexpr (std::is_same_v<T, float>) {
         return toFloat(loadAs<s32x8>(p));
     } else if constexpr (sizeof(T) == 2 * sizeof(S)) {
 #ifdef KX_SIMD_AVX2
@@ -620,8 +632,8 @@ class ByteTable {
 public:
     explicit ByteTable(const uint8_t* table) {
 #if defined KX_SIMD_AVX2
-        // A shuffle looks up 16 bytes and skips indices from 128. As the index goes down in steps of 16, every step adds
-        // the difference to the 16 bytes before, until the index is below 0.
+        // A shuffle looks up 16 bytes and skips indices from 128. As the index goes down in steps of 16, every step
+        // adds the difference to the 16 bytes before, until the index is below 0.
         for (int k = 0; k < 16; k++) rows[k] = loadHalves<u8x32>(table + 16 * k, table + 16 * k);
         for (int k = 15; k > 0; k--)
             if (k != 8) rows[k] ^= rows[k - 1];
