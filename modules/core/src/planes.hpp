@@ -87,4 +87,18 @@ inline bool disturbs(const Mat& out, const Mat& in) {
     return in.data != out.data || in.dims != out.dims || !std::equal(in.step.p, in.step.p + in.dims, out.step.p);
 }
 
+// Whether elements of `m` lie in the memory that `out` holds now.
+inline bool sharesMemory(const Mat& m, OutputArray out) {
+    const int kind = out.kind();
+    if (m.empty() || (kind != _InputArray::MAT && kind != _InputArray::STD_VECTOR_VALUES)) return false;
+    const Mat held = out.getMat();
+    return held.datastart <= m.data && m.data < held.datacap;
+}
+
+// The array of an input that can be read after `out` was created: copied if `out` may free its memory on growing.
+inline Mat stableInput(InputArray in, OutputArray out) {
+    const Mat src = in.getMat();
+    return !src.u && sharesMemory(src, out) ? src.clone() : src;
+}
+
 }  // namespace kx

@@ -1,0 +1,47 @@
+// Adding up interleaved channels without looking at them where it is hot.
+//
+// A run is read in periods of a fixed number of values, a multiple of 1, 2, 3 and 4 channels, and every place in the
+// period has a partial sum of its own. Floating-point values are so added in the same order on every processor.
+#pragma once
+
+#include <algorithm>
+
+#include "simd.hpp"
+
+namespace kx {
+
+// Adds the sum of every place in a period to that of its channel.
+template <size_t period, class Part, class Sum>
+inline void addPlaces(const Part (&places)[period], int cn, Sum* sums) {
+    for (size_t k = 0; k < period; k += cn)
+        for (int c = 0; c < cn; c++) sums[c] += places[k + c];
+}
+
+// The partial sums of a period, in lanes of V.
+template <class V>
+struct PeriodSums {
+    static constexpr int vectors = V::lanes == 16 ? 3 : 6, period = vectors * V::lanes;
+
+    template <class Sum>
+    void addTo(Sum* sums, int cn) const {
+        typename V::Lane places[period];
+        for (int k = 0; k < vectors; k++) simd::store(places + k * V::lanes, part[k]);
+        addPlaces(places, cn, sums);
+    }
+
+    V part[vectors] = {};
+};
+
+// Calls f for every `period` values of a run. The last ones are filled up with zeros.
+template <int period, class T, class F>
+inline void forPeriods(const T* src, size_t values, F f) {
+    const size_t rest = values % period;
+    const T* const end = src + (values - rest);
+    for (; src < end; src += period) f(src);
+    if (rest == 0) return;
+    T last[period] = {};
+    std::copy_n(src, rest, last);
+    f(static_cast<const T*>(last));
+}
+
+}  // namespace kx
