@@ -414,12 +414,21 @@ inline V narrow(Vec<S> a, Vec<S> b) {
     if constexpr (std::is_same_v<T, uint16_t>) r = _mm256_packus_epi32(x, y);
     if constexpr (std::is_same_v<T, int16_t>) r = _mm256_packs_epi32(x, y);
     return V{{(Register<T>)_mm256_permute4x64_epi64(r, 0xD8)}};
+#elif defined KX_SIMD_NEON
+    const auto join = [](auto u, auto v) {
+        using Signed = Register<MaskLane<S>>;
+        const auto x = (Signed)u, y = (Signed)v;
+        if constexpr (std::is_same_v<T, uint8_t>) return vqmovun_high_s16(vqmovun_s16(x), y);
+        if constexpr (std::is_same_v<T, int8_t>) return vqmovn_high_s16(vqmovn_s16(x), y);
+        if constexpr (std::is_same_v<T, uint16_t>) return vqmovun_high_s32(vqmovun_s32(x), y);
+        if constexpr (std::is_same_v<T, int16_t>) return vqmovn_high_s32(vqmovn_s32(x), y);
+    };
+    return V{{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
 #else
-    if constexpr (std::is_signed_v<S>) {
-        const auto lo = splat<Vec<S>>(std::numeric_limits<T>::min()), hi = splat<Vec<S>>(std::numeric_limits<T>::max());
-        a = min(max(a, lo), hi);
-        b = min(max(b, lo), hi);
-    }
+    const auto lo = splat<Vec<S>>(std::is_signed_v<S> ? std::numeric_limits<T>::min() : 0);
+    const auto hi = splat<Vec<S>>(std::numeric_limits<T>::max());
+    a = min(max(a, lo), hi);
+    b = min(max(b, lo), hi);
     const auto join = [](auto x, auto y) {
         using Half = Register<T, 8>;
         const Register<uint64_t> r = {(uint64_t) __builtin_convertvector(x, Half),
