@@ -1,10 +1,12 @@
 // Copying arrays and filling them with a value, whole or under a mask.
 #include "copy.hpp"
 
+#include <array>
 #include <cstring>
 
 #include "blocks.hpp"
 #include "planes.hpp"
+#include "simd.hpp"
 
 namespace kx {
 
@@ -76,19 +78,56 @@ void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
         *this, mask, dst);
 }
 
-void fillRows(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height) {
-    const size_t row = width * esz;
-    if (std::memcmp(elem, elem + 1, esz - 1) == 0) {  // every byte equals the next one
-        for (int y = 0; y < height; y++) std::memset(dst + y * step, *elem, row);
-        return;
+namespace {
+
+// Elements of up to 16 bytes fill one or three vectors exactly, which are then stored again and again.
+template <size_t Size>
+void fillFromVectors(const uchar* elem, uchar* dst, size_t step, size_t width, int height) {
+    using simd::u8x32;
+    constexpr size_t n = Size % 3 == 0 ? 3 : 1;
+    static constexpr auto order = [] {
+        std::array<std::array<uint8_t, 32>, n> t{};
+        for (size_t b = 0; b < 32 * n; b++) t[b / 32][b % 32] = b % Size;
+        return t;
+    }();
+    uchar one[16] = {}, pattern[32 * n];
+    std::memcpy(one, elem, Size);
+    u8x32 v[n];
+    for (size_t k = 0; k < n; k++) {
+        v[k] = simd::shuffleBytes(simd::loadHalves<u8x32>(one, one), simd::load<u8x32>(&order[k]));
+        simd::store(pattern + 32 * k, v[k]);
     }
-    // The start of the first row grows to a block that stays in the cache, from which all the rest is copied.
-    const size_t block = std::min(row, std::max<size_t>(4096 / esz, 1) * esz);
+    for (; height > 0; height--, dst += step) {
+        size_t x = 0;
+        for (; x + sizeof pattern <= width * Size; x += sizeof pattern)
+            for (size_t k = 0; k < n; k++) simd::store(dst + x + 32 * k, v[k]);
+        std::memcpy(dst + x, pattern, width * Size - x);
+    }
+}
+
+// The start of the first row grows to a block that stays in the cache, from which all the rest is copied.
+void fillFromBlock(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height) {
+    const size_t row = width * esz, block = std::min(row, std::max<size_t>(4096 / esz, 1) * esz);
     std::memcpy(dst, elem, esz);
     for (size_t done = esz; done < block; done *= 2) std::memcpy(dst + done, dst, std::min(done, block - done));
     for (int y = 0; y < height; y++)
         for (size_t x = y == 0 ? block : 0; x < row; x += block)
             std::memcpy(dst + y * step + x, dst, std::min(block, row - x));
+}
+
+}  // namespace
+
+void fillRows(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height) {
+    if (std::all_of(elem, elem + esz, [=](uchar b) { return b == *elem; })) {
+        for (int y = 0; y < height; y++) std::memset(dst + y * step, *elem, width * esz);
+        return;
+    }
+    withElementSize(esz, [=](auto size) {
+        if constexpr (0 < size && size <= 16)
+            fillFromVectors<size>(elem, dst, step, width, height);
+        else
+            fillFromBlock(elem, esz, dst, step, width, height);
+    });
 }
 
 namespace {
@@ -140,6 +179,10 @@ Mat& Mat::setTo(InputArray _value, InputArray _mask) {
     KX_Check(mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size),
              "mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size)");
 
+    if (mask.empty() && value.type() == KX_64F && value.total() == 4 && cn <= 4) {  // a Scalar, as nearly always
+        const double* const v = value.ptr<double>();
+        return *this = Scalar(v[0], v[1], v[2], v[3]);
+    }
     alignas(double) uchar block[KX_CN_MAX * sizeof(double)];  // at least one element of any type
     if (mask.empty()) {
         convertAndUnrollScalar(value, type(), block, 1);

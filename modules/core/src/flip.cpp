@@ -39,6 +39,14 @@ void flip(InputArray _src, OutputArray _dst, int flipCode) {
     }
 }
 
+void rotate(InputArray _src, OutputArray dst, int rotateCode) {
+    KX_Assert(_src.dims() <= 2);
+    if (rotateCode == ROTATE_HALF_TURN) return flip(_src, dst, -1);
+    if (rotateCode != ROTATE_CLOCKWISE && rotateCode != ROTATE_COUNTERCLOCKWISE) return;
+    transpose(_src, dst);
+    flip(dst, dst, rotateCode == ROTATE_CLOCKWISE ? 1 : 0);
+}
+
 void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {
     KX_Assert(_src.getObj() != _dst.getObj());
     KX_Assert(_src.dims() <= 2);

@@ -33,6 +33,26 @@ TEST(Flip, OverlappingViews) {
     EXPECT_TRUE(same(m(Rect(5, 2, 35, 18)), expected));
 }
 
+TEST(Flip, TurnsAlsoInPlace) {
+    const Mat src = noise({2, 3}, KX_8UC3);
+    for (int code : {ROTATE_CLOCKWISE, ROTATE_HALF_TURN, ROTATE_COUNTERCLOCKWISE}) {
+        Mat turned, m = src.clone();
+        rotate(src, turned, code);
+        rotate(m, m, code);
+        EXPECT_TRUE(same(m, turned));
+        ASSERT_EQ(turned.size(), code == ROTATE_HALF_TURN ? Size(3, 2) : Size(2, 3));
+        for (int y = 0; y < turned.rows; y++)
+            for (int x = 0; x < turned.cols; x++) {
+                const Point from = code == ROTATE_CLOCKWISE   ? Point(y, 1 - x)
+                                   : code == ROTATE_HALF_TURN ? Point(2 - x, 1 - y)
+                                                              : Point(2 - y, x);
+                EXPECT_EQ(turned.at<Vec3b>(y, x), src.at<Vec3b>(from)) << code << " at " << y << ' ' << x;
+            }
+        rotate(src, turned, 7);
+        EXPECT_TRUE(same(m, turned));
+    }
+}
+
 TEST(Repeat, Tiles) {
     const Mat src = noise({2, 3}, KX_8UC3), parent = noise({6, 14}, KX_8UC3);
     const Mat tiled = repeat(src, 2, 4), view = parent(Rect(1, 1, 12, 4));
