@@ -6,6 +6,7 @@
 #include <utility>
 
 #include "blocks.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "mathfuncs_core.hpp"
 #include "planes.hpp"
@@ -72,6 +73,7 @@ void pow(InputArray _src, double power, OutputArray _dst) {
         return _dst.setTo(1.0);
     }
     if (isWhole && whole == 1) return _src.copyTo(_dst);
+    if (isWhole && whole == 2) return multiply(_src, _src, _dst);
 
     const IntegerPower func = powers[depth];
     KX_Assert(func != 0);
