@@ -1,8 +1,8 @@
 // The math of single values, written so that compilers turn the loops over runs into vector code: selects in place of
 // branches, bit fields, table reads.
 //
-// Results are the same bits on every processor and at every vector width. Where a value in a block of neighbours is
-// computed another way than a single one, a run has two loops.
+// Results are the same bits on every processor and at every vector width. Some functions round a value in a block of
+// neighbours another way than a single one: they are told which it is.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -22,8 +22,7 @@ namespace {
 
 // The angle of (x, y), from an odd polynomial in the ratio of the shorter to the longer side. Off by up to 0.01
 // degrees.
-template <bool inBlock>
-inline float degreesOf(float y, float x) {
+inline float degreesOf(float y, float x, bool inBlock) {
     constexpr float tiny = 0x1p-52f;  // makes 0 of 0 / 0
     const float ax = std::abs(x), ay = std::abs(y);
     const bool flat = ax >= ay;
@@ -49,9 +48,7 @@ void angles(const T* y, const T* x, T* dst, int n, bool inDegrees) {
     const int blocks = anglesInBlocks<T>(n, dst == y || dst == x);
     const float scale = angleScale(inDegrees);
     KX_INDEPENDENT
-    for (int i = 0; i < blocks; i++) dst[i] = degreesOf<true>((float)y[i], (float)x[i]) * scale;
-    KX_INDEPENDENT
-    for (int i = blocks; i < n; i++) dst[i] = degreesOf<false>((float)y[i], (float)x[i]) * scale;
+    for (int i = 0; i < n; i++) dst[i] = degreesOf((float)y[i], (float)x[i], i < blocks) * scale;
 }
 
 template <class T>
@@ -99,8 +96,8 @@ inline T polynomial(T x, T c0, C... c) {
 
 // e^v = 2^(n/64) e^r, where n/64 goes into the exponent of the result and a table entry. What is too small for a normal
 // number becomes 0.
-template <bool halvesAway, class T>
-inline T expOf(T v) {
+template <class T>
+inline T expOf(T v, bool inBlock) {
     using F = Format<T>;
     using Bits = typename F::Bits;
     constexpr T toLowBits = T(3) * (Bits(1) << (F::mantissa - 1));  // a sum with it rounds to an integer
@@ -108,7 +105,7 @@ inline T expOf(T v) {
 
     const T y = v * T(92.33248261689366);
     T n = y + toLowBits;
-    if constexpr (halvesAway) n += y - (n - toLowBits) == std::copysign(T(0.5), y) ? std::copysign(T(1), y) : 0;
+    if (sizeof(T) == 8 && inBlock) n += y - (n - toLowBits) == std::copysign(T(0.5), y) ? std::copysign(T(1), y) : 0;
     const T r = (y - (n - toLowBits)) * T(0x1p-6);
     T q;
     if constexpr (sizeof(T) == 4)
@@ -126,8 +123,8 @@ inline T expOf(T v) {
 
 // ln v = exponent * ln 2 + ln(1 + k/256) + ln(1 + x), read from the bits of v: its sign does not count, and zero,
 // infinity and NaN are read like other numbers.
-template <bool inBlock, class T>
-inline T logOf(T v) {
+template <class T>
+inline T logOf(T v, bool inBlock) {
     using F = Format<T>;
     using Bits = typename F::Bits;
     constexpr int low = F::mantissa - 8;
@@ -151,16 +148,14 @@ template <class T>
 void exponents(const T* src, T* dst, int n) {
     const int blocks = sizeof(T) == 4 ? n : valuesInBlocks(n, 4, src, dst);
     KX_INDEPENDENT
-    for (int i = 0; i < blocks; i++) dst[i] = expOf<sizeof(T) == 8>(src[i]);
-    for (int i = blocks; i < n; i++) dst[i] = expOf<false>(src[i]);
+    for (int i = 0; i < n; i++) dst[i] = expOf(src[i], i < blocks);
 }
 
 template <class T>
 void logarithms(const T* src, T* dst, int n) {
     const int blocks = sizeof(T) == 4 ? n : valuesInBlocks(n, 2, src, dst);
     KX_INDEPENDENT
-    for (int i = 0; i < blocks; i++) dst[i] = logOf<true>(src[i]);
-    for (int i = blocks; i < n; i++) dst[i] = logOf<false>(src[i]);
+    for (int i = 0; i < n; i++) dst[i] = logOf(src[i], i < blocks);
 }
 
 template <class T>
@@ -182,15 +177,10 @@ void cartToPolar(const T* xs, const T* ys, T* magnitude, T* angle, int n, bool i
     const int blocks = anglesInBlocks<T>(n, false);
     const float scale = angleScale(inDegrees);
     KX_INDEPENDENT
-    for (int i = 0; i < blocks; i++) {
+    for (int i = 0; i < n; i++) {
         const T x = xs[i], y = ys[i];
         magnitude[i] = lengthOf(x, y);
-        angle[i] = degreesOf<true>((float)y, (float)x) * scale;
-    }
-    for (int i = blocks; i < n; i++) {
-        const T x = xs[i], y = ys[i];
-        magnitude[i] = lengthOf(x, y);
-        angle[i] = degreesOf<false>((float)y, (float)x) * scale;
+        angle[i] = degreesOf((float)y, (float)x, i < blocks) * scale;
     }
 }
 template void cartToPolar(const float*, const float*, float*, float*, int, bool);
@@ -234,9 +224,11 @@ void integerPower(const void* _src, void* _dst, int n, int p) {
     for (; n > 0; n -= maxRun, src += maxRun, dst += maxRun) {
         const int run = std::min(n, maxRun);
         for (int i = 0; i < run; i++) {
-            square[i] = p < 0 ? 1 / (Work)src[i] : (Work)src[i];
+            square[i] = static_cast<Work>(src[i]);
             product[i] = 1;
         }
+        if (std::is_floating_point_v<T> && p < 0)
+            for (int i = 0; i < run; i++) square[i] = 1 / square[i];
         for (unsigned rest = p < 0 ? 0u - p : p; rest > 1; rest /= 2) {
             if (rest % 2)
                 for (int i = 0; i < run; i++) product[i] *= square[i];
@@ -280,7 +272,7 @@ namespace cpu_baseline {
 void fastAtan32f(const float* y, const float* x, float* dst, int n, bool deg) { angles(y, x, dst, n, deg); }
 void fastAtan64f(const double* y, const double* x, double* dst, int n, bool deg) { angles(y, x, dst, n, deg); }
 void fastAtan2(const float* y, const float* x, float* dst, int n, bool deg) { angles(y, x, dst, n, deg); }
-float fastAtan2(float y, float x) { return degreesOf<false>(y, x); }
+float fastAtan2(float y, float x) { return degreesOf(y, x, false); }
 void magnitude32f(const float* x, const float* y, float* dst, int n) { lengths(x, y, dst, n); }
 void magnitude64f(const double* x, const double* y, double* dst, int n) { lengths(x, y, dst, n); }
 void exp32f(const float* src, float* dst, int n) { exponents(src, dst, n); }
