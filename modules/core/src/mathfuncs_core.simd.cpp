@@ -2,7 +2,7 @@
 // branches, bit fields, table reads.
 //
 // Results are the same bits on every processor and at every vector width. Some functions round a value in a block of
-// neighbours another way than a single one: they are told which it is.
+// neighbours another way than a single one, and are told which it is.
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -95,9 +95,9 @@ inline T polynomial(T x, T c0, C... c) {
 }
 
 // e^v = 2^(n/64) e^r, where n/64 goes into the exponent of the result and a table entry. What is too small for a normal
-// number becomes 0.
-template <class T>
-inline T expOf(T v, bool inBlock) {
+// number becomes 0. In double precision a block rounds halves to n away from zero, a single value to the even one.
+template <bool inBlock, class T>
+inline T expOf(T v) {
     using F = Format<T>;
     using Bits = typename F::Bits;
     constexpr T toLowBits = T(3) * (Bits(1) << (F::mantissa - 1));  // a sum with it rounds to an integer
@@ -123,8 +123,8 @@ inline T expOf(T v, bool inBlock) {
 
 // ln v = exponent * ln 2 + ln(1 + k/256) + ln(1 + x), read from the bits of v: its sign does not count, and zero,
 // infinity and NaN are read like other numbers.
-template <class T>
-inline T logOf(T v, bool inBlock) {
+template <bool inBlock, class T>
+inline T logOf(T v) {
     using F = Format<T>;
     using Bits = typename F::Bits;
     constexpr int low = F::mantissa - 8;
@@ -148,14 +148,16 @@ template <class T>
 void exponents(const T* src, T* dst, int n) {
     const int blocks = sizeof(T) == 4 ? n : valuesInBlocks(n, 4, src, dst);
     KX_INDEPENDENT
-    for (int i = 0; i < n; i++) dst[i] = expOf(src[i], i < blocks);
+    for (int i = 0; i < blocks; i++) dst[i] = expOf<true>(src[i]);
+    for (int i = blocks; i < n; i++) dst[i] = expOf<false>(src[i]);
 }
 
 template <class T>
 void logarithms(const T* src, T* dst, int n) {
     const int blocks = sizeof(T) == 4 ? n : valuesInBlocks(n, 2, src, dst);
     KX_INDEPENDENT
-    for (int i = 0; i < n; i++) dst[i] = logOf(src[i], i < blocks);
+    for (int i = 0; i < blocks; i++) dst[i] = logOf<true>(src[i]);
+    for (int i = blocks; i < n; i++) dst[i] = logOf<false>(src[i]);
 }
 
 template <class T>
