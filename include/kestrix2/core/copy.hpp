@@ -7,6 +7,9 @@
 
 namespace kx {
 
+// `Mat::copyTo` for any kind of argument.
+KX_API void copyTo(InputArray src, OutputArray dst, InputArray mask);
+
 // What lies outside an array: a constant, or the array continued. For the row abcd:
 enum BorderTypes {
     BORDER_CONSTANT = 0,     // iiii|abcd|iiii

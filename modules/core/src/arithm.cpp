@@ -4,10 +4,9 @@
 // Everything else (scalars, masks, conversions) goes block by block through buffers.
 #include "kestrix2/core/arithm.hpp"
 
-#include <cstring>
-
 #include "arithm_kernels.hpp"
 #include "blocks.hpp"
+#include "copy.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 #include "planes.hpp"
 
@@ -32,21 +31,15 @@ static bool checkScalar(const Mat& sc, int atype, int sckind, int akind) {
     return sc.dims <= 2 && sc.isContinuous() && isScalarShape(sc.size(), sc.type(), atype, sckind, akind);
 }
 
-// Repeats the first `period` bytes up to `size` bytes.
-static void repeat(uchar* p, size_t period, size_t size) {
-    if (period == 1 && size > 1) return void(std::memset(p, *p, size));
-    for (size_t n = period; n < size; n += n) std::memcpy(p + n, p, std::min(n, size - n));
-}
-
 void convertAndUnrollScalar(const Mat& sc, int buftype, uchar* scbuf, size_t blocksize) {
     const int scn = static_cast<int>(sc.total()), cn = KX_MAT_CN(buftype);
     const size_t esz1 = KX_ELEM_SIZE1(buftype), esz = cn * esz1;
     getConvertFunc(sc.depth(), buftype)(sc.data, 0, nullptr, 0, scbuf, 0, std::min(cn, scn), 1, nullptr);
     if (scn < cn) {
         KX_Assert(scn == 1);
-        repeat(scbuf, esz1, esz);
+        repeatBytes(scbuf, esz1, esz);
     }
-    repeat(scbuf, esz, blocksize * esz);
+    repeatBytes(scbuf, esz, blocksize * esz);
 }
 
 namespace {
@@ -116,6 +109,12 @@ void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, 
 // Empty arrays agree whatever their number of dimensions, 0 or 2.
 bool sameSize(const Mat& a, const Mat& b) {
     return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
+}
+
+// Whether two operands that keep their type are arrays to be taken element by element.
+bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
+    return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE) && sameSize(a, b) &&
+           a.type() == b.type();
 }
 
 // The destination. Where a mask may leave out elements, a new one starts with zeros.
@@ -189,7 +188,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
     const auto isScalar2 = [&] { return checkScalar(src2, type1, kind2, kind1); };
 
-    // A small fixed matrix beside an array is a scalar where it can be one; operands of one kind are two arrays.
+    // A number or a fixed column of four beside an array is a scalar, beside another one of its type an array.
     const auto isValue = [](const Mat& m, int kind) {
         return kind == _InputArray::MATX_VALUE && m.cols == 1 && (m.rows == 1 || m.rows == 4);
     };
@@ -247,8 +246,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     const Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
-    const bool arrays = (kind1 == _InputArray::MATX_VALUE) == (kind2 == _InputArray::MATX_VALUE) &&
-                        sameSize(src1, src2) && src1.type() == src2.type();
+    const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
         if (checkScalar(src1, src2.type(), kind1, kind2))
             std::swap(src1, src2);
@@ -335,8 +333,7 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     if (_src1.empty()) return _dst.release();
     const Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type = src1.type();
-    const bool arrays = (kind1 == _InputArray::MATX_VALUE) == (kind2 == _InputArray::MATX_VALUE) &&
-                        sameSize(src1, src2) && type == src2.type();
+    const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
         const bool isScalar1 = checkScalar(src1, src2.type(), kind1, kind2);
         const bool isScalar2 = checkScalar(src2, type, kind2, kind1);

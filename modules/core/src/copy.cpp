@@ -109,7 +109,7 @@ void fillFromVectors(const uchar* elem, uchar* dst, size_t step, size_t width, i
 void fillFromBlock(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height) {
     const size_t row = width * esz, block = std::min(row, std::max<size_t>(4096 / esz, 1) * esz);
     std::memcpy(dst, elem, esz);
-    for (size_t done = esz; done < block; done *= 2) std::memcpy(dst + done, dst, std::min(done, block - done));
+    repeatBytes(dst, esz, block);
     for (int y = 0; y < height; y++)
         for (size_t x = y == 0 ? block : 0; x < row; x += block)
             std::memcpy(dst + y * step + x, dst, std::min(block, row - x));
@@ -166,6 +166,8 @@ Mat& Mat::operator=(const Scalar& value) {
     fill(*this, elem);
     return *this;
 }
+
+void copyTo(InputArray src, OutputArray dst, InputArray mask) { src.copyTo(dst, mask); }
 
 Mat& Mat::setTo(InputArray value) { return setTo(value, noArray()); }
 

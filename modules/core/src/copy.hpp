@@ -1,6 +1,8 @@
 // Moving elements of any type as bytes.
 #pragma once
 
+#include <algorithm>
+#include <cstring>
 #include <type_traits>
 
 #include "kernels.hpp"
@@ -49,6 +51,12 @@ inline void forFew(size_t begin, size_t end, F f) {
 
 // The masked copies that have a kernel of their own, by element size; null for other sizes.
 KX_API extern const BinaryFunc copyMaskTab[33];
+
+// Repeats the first `period` bytes up to `size` bytes.
+inline void repeatBytes(uchar* p, size_t period, size_t size) {
+    if (period == 1) return void(std::memset(p, *p, size));
+    for (size_t done = period; done < size; done *= 2) std::memcpy(p + done, p, std::min(done, size - done));
+}
 
 // Fills rows with copies of the element of `esz` bytes at `elem`, which lies outside of them.
 void fillRows(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height);

@@ -51,8 +51,7 @@ void joinChannels(const uchar* masks, uchar* dst, int n, int cn) {
     }
 }
 
-// Bounds of another depth become integers, by the rules of conversion; `out` takes one a channel. They are no more than
-// the first numbers that the scalar holds, or the first one for all channels.
+// The numbers of a bound as integers, one a channel. If the bound holds fewer, its first number serves all channels.
 void toIntegers(const Mat& bound, int cn, int* out) {
     const bool oneEach = bound.total() * bound.channels() >= static_cast<size_t>(cn);
     const Mat numbers(oneEach ? cn : 1, 1, bound.depth(), bound.data);

@@ -59,7 +59,8 @@ std::vector<T> values(int n, unsigned seed) {
     std::vector<T> v(n);
     for (T& x : v) {
         const int bits = static_cast<int>(random()) >> (random() % 32);  // all magnitudes
-        x = static_cast<T>(std::is_floating_point_v<T> ? bits / 16. : bits);
+        x = static_cast<T>(bits);
+        if constexpr (std::is_floating_point_v<T>) x /= 16;
         if (random() % 8 == 0) x = std::numeric_limits<T>::lowest();
         if (random() % 8 == 0) x = std::numeric_limits<T>::max();
     }
@@ -312,6 +313,16 @@ TEST(Arithm, DestinationIsAnOperand) {
     const Mat bytes(1, 300, KX_8U, Scalar(200)), asSigned(1, 300, KX_8S, bytes.data);
     add(bytes, asSigned, sum, noArray(), KX_16S);
     EXPECT_EQ(sum.at<short>(299), 200 - 56);
+}
+
+TEST(Arithm, DeviceSideArrays) {
+    const Mat a = numbers({5, 9}, KX_32FC1, 1), b = numbers({5, 9}, KX_32FC1, 2);
+    UMat x, y, smaller;
+    a.copyTo(x);
+    b.copyTo(y);
+    min(x, y, smaller);
+    EXPECT_TRUE(
+        same(smaller.getMat(READ_ACCESS), combined(a, b, KX_32F, [](double p, double q) { return std::min(p, q); })));
 }
 
 TEST(Arithm, EmptyArrays) {
