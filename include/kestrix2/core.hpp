@@ -13,6 +13,7 @@
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/filesystem.hpp"
+#include "kestrix2/core/cuda.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/logging.hpp"
 #include "kestrix2/core/lut.hpp"
