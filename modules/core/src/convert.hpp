@@ -31,14 +31,10 @@ struct Doubles {
 
 template <class S>
 inline f32x8 loadFloats8(const S* p) {
-    if constexpr (std::is_same_v<S, float>)
-        return load<f32x8>(p);
-    else if constexpr (std::is_same_v<S, double>)
+    if constexpr (std::is_same_v<S, double>)
         return toFloat(load<f64x4>(p), load<f64x4>(p + 4));
     else if constexpr (std::is_same_v<S, float16_t>)
         return loadFloat16(p);
-    else if constexpr (std::is_same_v<S, int>)
-        return toFloat(load<s32x8>(p));
     else
         return loadAs<f32x8>(p);
 }
@@ -52,15 +48,13 @@ template <class S>
 inline Doubles loadDoubles(const S* p) {
     Doubles d;
     for (int k = 0; k < 4; k++, p += 8) {
-        if constexpr (std::is_same_v<S, double>) {
-            d.low[k] = load<f64x4>(p);
-            d.high[k] = load<f64x4>(p + 4);
-        } else if constexpr (std::is_same_v<S, int>) {
-            d.low[k] = toDoubleLow(load<s32x8>(p));
-            d.high[k] = toDoubleHigh(load<s32x8>(p));
+        if constexpr (sizeof(S) >= 4) {
+            d.low[k] = loadAs<f64x4>(p);
+            d.high[k] = loadAs<f64x4>(p + 4);
         } else {
-            d.low[k] = toDoubleLow(loadFloats8(p));
-            d.high[k] = toDoubleHigh(loadFloats8(p));
+            const f32x8 f = loadFloats8(p);
+            d.low[k] = toDoubleLow(f);
+            d.high[k] = toDoubleHigh(f);
         }
     }
     return d;

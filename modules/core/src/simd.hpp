@@ -361,7 +361,7 @@ inline f32x8 toFloat(s32x8 v) {
 }
 
 // As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, 32-bit integers
-// and floats to doubles.
+// and floats to doubles. (32-bit integers to floats are rounded.)
 template <class V, class S>
 inline V loadAs(const S* p) {
     using T = typename V::Lane;
