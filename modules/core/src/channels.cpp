@@ -54,13 +54,14 @@ std::span<Mat> listOrSingle(InputArrayOfArrays arrays, std::vector<Mat>& made) {
 }  // namespace
 
 void split(const Mat& _src, Mat* mv) {
-    const Mat src = _src;  // may be one of the planes
+    Mat src = _src;  // may be one of the planes
     const int cn = src.channels(), depth = src.depth();
     if (cn == 1) return src.copyTo(mv[0]);
     const Mat* arrays[KX_CN_MAX + 1];
     arrays[0] = &src;
     for (int k = 0; k < cn; k++) {
         mv[k].create(src.dims, src.size.p, depth);
+        if (disturbs(mv[k], src)) src = src.clone();
         arrays[k + 1] = &mv[k];
     }
     moveChannels(getSplitFunc(depth), arrays);
@@ -95,7 +96,7 @@ void merge(const Mat* mv, size_t n, OutputArray _dst) {
     Mat dst = createLike(mv[0], _dst, KX_MAKETYPE(depth, static_cast<int>(cn)));
     if (n == 1) return mv[0].copyTo(dst);
     if (dst.empty()) return;
-    if (cn == n) {
+    if (cn == n && std::none_of(mv, mv + n, [&](const Mat& m) { return disturbs(dst, m); })) {
         const Mat* arrays[KX_CN_MAX + 1];
         arrays[0] = &dst;
         for (size_t k = 0; k < n; k++) arrays[k + 1] = &mv[k];

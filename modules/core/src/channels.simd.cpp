@@ -17,10 +17,14 @@ enum Direction { Split, Merge };
 // One to four neighbouring channels. Pixels of more channels are gathered into a dense block first, or scattered from
 // one.
 template <Direction D, int CN, class T>
-void moveGroup(T* pixels, size_t step, T* const* planes, int len) {
+void moveGroup(T* pixels, size_t step, uchar* const* planes, int len) {
     constexpr int lanes = Vec<T>::lanes;
     T* plane[CN];
-    std::copy(planes, planes + CN, plane);
+    std::memcpy(plane, planes, sizeof plane);
+    if (CN == 1 && step == 1 && len > 0) {
+        D == Split ? std::memcpy(plane[0], pixels, len * sizeof(T)) : std::memcpy(pixels, plane[0], len * sizeof(T));
+        return;
+    }
     int i = 0;
     if constexpr (sizeof(T) < 8) {
         for (; len >= lanes && i < len; i += lanes) {
@@ -50,25 +54,16 @@ void moveGroup(T* pixels, size_t step, T* const* planes, int len) {
 }
 
 template <Direction D, class T>
-void move(T* pixels, int step, T* const* planes, int cn, int len) {
-    if (step == 1 && len > 0) {
-        D == Split ? std::memcpy(planes[0], pixels, len * sizeof(T)) : std::memcpy(pixels, planes[0], len * sizeof(T));
-        return;
-    }
-    static constexpr void (*group[])(T*, size_t, T* const*, int) = {moveGroup<D, 1>, moveGroup<D, 2>, moveGroup<D, 3>,
-                                                                    moveGroup<D, 4>};
-    for (; cn > 0; cn -= 4, pixels += 4, planes += 4) group[std::min(cn, 4) - 1](pixels, step, planes, len);
-}
-
-template <Direction D, class T>
-void moveBytes(uchar* pixels, int step, uchar* const* planes, int cn, int len) {
-    move<D>(reinterpret_cast<T*>(pixels), step, reinterpret_cast<T* const*>(planes), cn, len);
+void move(uchar* pixels, int step, uchar* const* planes, int cn, int len) {
+    static constexpr void (*group[])(T*, size_t, uchar* const*, int) = {moveGroup<D, 1>, moveGroup<D, 2>,
+                                                                        moveGroup<D, 3>, moveGroup<D, 4>};
+    for (T* p = reinterpret_cast<T*>(pixels); cn > 0; cn -= 4, p += 4, planes += 4)
+        group[std::min(cn, 4) - 1](p, step, planes, len);
 }
 
 template <Direction D>
 ChannelFunc getFunc(int depth) {
-    static constexpr ChannelFunc table[] = {moveBytes<D, uint8_t>, moveBytes<D, uint16_t>, moveBytes<D, uint32_t>,
-                                            moveBytes<D, uint64_t>};
+    static constexpr ChannelFunc table[] = {move<D, uint8_t>, move<D, uint16_t>, move<D, uint32_t>, move<D, uint64_t>};
     return table[__builtin_ctz(KX_ELEM_SIZE1(depth))];
 }
 
@@ -83,11 +78,11 @@ namespace {
 
 template <class T>
 void split(const T* src, T** dst, int len, int cn) {
-    moveBytes<Split, std::make_unsigned_t<T>>((uchar*)src, cn, (uchar**)dst, cn, len);
+    move<Split, std::make_unsigned_t<T>>((uchar*)src, cn, (uchar**)dst, cn, len);
 }
 template <class T>
 void merge(const T** src, T* dst, int len, int cn) {
-    moveBytes<Merge, std::make_unsigned_t<T>>((uchar*)dst, cn, (uchar**)src, cn, len);
+    move<Merge, std::make_unsigned_t<T>>((uchar*)dst, cn, (uchar**)src, cn, len);
 }
 
 }  // namespace
