@@ -94,22 +94,24 @@ inline T polynomial(T x, T c0, C... c) {
     return r;
 }
 
-// e^v = 2^(n/64) e^r, where n/64 goes into the exponent of the result and a table entry. What is too small for a normal
-// number becomes 0. In double precision a block rounds halves to n away from zero, a single value to the even one.
+// e^v = 2^n e^r, with n in 64ths: they index a table, and the whole part becomes the exponent of the result. What is
+// too small for a normal number becomes 0. In double precision a block rounds halves to n away from zero, a single
+// value to the even one.
 template <bool inBlock, class T>
 inline T expOf(T v) {
     using F = Format<T>;
     using Bits = typename F::Bits;
-    constexpr T toLowBits = T(3) * (Bits(1) << (F::mantissa - 1));  // a sum with it rounds to an integer
+    constexpr T toLowBits = T(3) * (Bits(1) << (F::mantissa - 7));  // a sum with it ends in units of 1/64
     constexpr T lowest = sizeof(T) == 4 ? -88 : -709, highest = sizeof(T) == 4 ? 89 : 710;
 
-    const T y = v * T(92.33248261689366);
+    const T y = v * (T(92.33248261689366) / 64);
     T n = y + toLowBits;
-    if (sizeof(T) == 8 && inBlock) n += y - (n - toLowBits) == std::copysign(T(0.5), y) ? std::copysign(T(1), y) : 0;
-    const T r = (y - (n - toLowBits)) * T(0x1p-6);
+    if (sizeof(T) == 8 && inBlock)
+        n += y - (n - toLowBits) == std::copysign(T(0x1p-7), y) ? std::copysign(T(0x1p-6), y) : 0;
+    const T r = y - (n - toLowBits);
     T q;
     if constexpr (sizeof(T) == 4)
-        q = polynomial(r, 1.f, 5.739531f, 24.8415f, 71.677414f, 103.408646f);
+        q = polynomial(r, r + 5.739531f, 24.8415f, 71.677414f, 103.408646f);
     else
         q = polynomial(r, 0.13825440165858396, 0.9945944344074722, 5.7396048189422615, 24.841498169168357,
                        71.67741243389332, 103.4086474621308);
