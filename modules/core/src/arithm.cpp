@@ -76,18 +76,25 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
     const BinaryFunc copyMask = masked ? getCopyMaskFunc(esz) : nullptr;
     if (op.scalar) convertAndUnrollScalar(src2, op.type, work[1], length);
 
+    // Between an array and a scalar of the kernel's own type, one call serves many blocks, each being a row.
+    const bool together = op.scalar && !masked && !read1 && !write;
     forPlanes(
         [&](const Plane<4>& p) {
             for (int y = 0; y < p.height; y++)
-                for (int x = 0, n; x < p.width; x += n) {
+                for (int x = 0, n, blocks; x < p.width; x += n * blocks) {
                     n = std::min(static_cast<int>(length), p.width - x);
+                    blocks = together ? (p.width - x) / n : 1;
                     const auto at = [&](int i, const Mat& m) { return p.data[i] + y * p.step[i] + x * m.elemSize(); };
                     uchar* const d = at(2, dst);
                     uchar* a = convert(read1, at(0, src1), work[0], n);
                     uchar* b = op.scalar ? work[1] : convert(read2, at(1, src2), work[1], n);
-                    if (op.swapped) std::swap(a, b);
+                    size_t stepA = n * src1.elemSize(), stepB = 0;
+                    if (op.swapped) {
+                        std::swap(a, b);
+                        std::swap(stepA, stepB);
+                    }
                     uchar* r = masked || write ? work[2] : d;
-                    op.kernel(a, 0, b, 0, r, 0, n * op.width, 1, op.params);
+                    op.kernel(a, stepA, b, stepB, r, n * esz, n * op.width, blocks, op.params);
                     r = convert(write, r, masked ? work[0] : d, n);
                     if (masked) copyMask(r, 0, at(3, mask), 0, d, 0, n, 1, &esz);
                 }
