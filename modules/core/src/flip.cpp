@@ -22,20 +22,21 @@ void flip(InputArray _src, OutputArray _dst, int flipCode) {
     Mat dst = createLike(src, _dst, src.type());
     if (disturbs(dst, src)) src = src.clone();
 
+    const int last = src.rows - 1;
     const size_t cols = src.cols, esz = src.elemSize();
     const MoveFunc move = flipCode == 0 ? copyRow : withElementSize(esz, [](auto size) { return reverse<size>; });
-    const auto partner = [&](int y) { return flipCode > 0 ? y : src.rows - 1 - y; };
     if (src.data != dst.data) {
-        for (int y = 0; y < src.rows; y++) move(src.ptr(partner(y)), dst.ptr(y), cols, esz);
-        return;
-    }
-    AutoBuffer<uchar> held(cols * esz);  // in place two rows change places, or one is its own partner
-    for (int y = 0; y < src.rows; y++) {
-        const int other = partner(y);
-        if (other < y) break;
-        copyRow(dst.ptr(y), held.data(), cols, esz);
-        if (other != y) move(dst.ptr(other), dst.ptr(y), cols, esz);
-        move(held.data(), dst.ptr(other), cols, esz);
+        for (int y = 0; y <= last; y++) move(src.ptr(flipCode > 0 ? y : last - y), dst.ptr(y), cols, esz);
+    } else if (flipCode > 0) {
+        const auto reverseRow = withElementSize(esz, [](auto size) { return reverseInPlace<size>; });
+        for (int y = 0; y <= last; y++) reverseRow(dst.ptr(y), cols, esz);
+    } else {
+        AutoBuffer<uchar> held(cols * esz);
+        for (int y = 0; y <= last - y; y++) {  // two rows change places; the middle one keeps its own
+            copyRow(dst.ptr(y), held.data(), cols, esz);
+            if (y != last - y) move(dst.ptr(last - y), dst.ptr(y), cols, esz);
+            move(held.data(), dst.ptr(last - y), cols, esz);
+        }
     }
 }
 
