@@ -1,7 +1,11 @@
 // Norms: the size of an array, and how far apart two arrays are.
+//
+// All channels count alike. A mask has one channel of 8U and the size of the array; elements where it is 0 don't take
+// part.
 #pragma once
 
-#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/hal/norm.hpp"
+#include "kestrix2/core/proxies.hpp"
 
 namespace kx {
 
@@ -16,5 +20,13 @@ enum NormTypes {
     NORM_REL_FLAG = 8,  // added to a kind: relative to the size of the second array
     NORM_MINMAX = 32    // normalize: to a range of values
 };
+
+// Of one array, or of the difference of two of the same size and type. The Hamming kinds take one channel of 8U and
+// apply the mask bit by bit. `NORM_INF` passes over NaN.
+KX_API double norm(InputArray src, int normType = NORM_L2, InputArray mask = noArray());
+KX_API double norm(InputArray src1, InputArray src2, int normType = NORM_L2, InputArray mask = noArray());
+
+// The peak signal-to-noise ratio in decibels, where R is the largest value there can be. Finite for equal arrays.
+KX_API double PSNR(InputArray src1, InputArray src2, double R = 255);
 
 }  // namespace kx

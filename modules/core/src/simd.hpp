@@ -455,6 +455,13 @@ inline V narrow(s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
 
 // ---- Floating point ----
 
+// Whether `fma` is an instruction. Else it takes a long time.
+#if defined KX_SIMD_AVX2 || defined KX_SIMD_NEON
+constexpr bool kFma = true;
+#else
+constexpr bool kFma = false;
+#endif
+
 // a * b + c, rounded once.
 template <class T>
 inline Vec<T> fma(Vec<T> a, Vec<T> b, Vec<T> c) {
@@ -634,6 +641,17 @@ inline Vec<T> zipLow(Vec<T> a, Vec<T> b) {
 template <class T>
 inline Vec<T> zipHigh(Vec<T> a, Vec<T> b) {
     return zip<1>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
+}
+
+// The number of bits set in every byte.
+inline u8x32 countBits(u8x32 v) {
+#ifdef KX_SIMD_NEON
+    return each<u8x32>([](auto x) { return vcntq_u8(x); }, v);
+#else
+    constexpr uint8_t ofHalfByte[16] = {0, 1, 1, 2, 1, 2, 2, 3, 1, 2, 2, 3, 2, 3, 3, 4};
+    const u8x32 table = loadHalves<u8x32>(ofHalfByte, ofHalfByte), low = splat<u8x32>(15);
+    return shuffleBytes(table, v & low) + shuffleBytes(table, as<u8x32>(as<u16x16>(v) >> 4) & low);
+#endif
 }
 
 // table[i] for every byte i: 256 bytes held in registers.
