@@ -82,6 +82,13 @@ inline V as(Vec<T> v) {
     return each<V>([](auto x) { return (Register<typename V::Lane>)x; }, v);
 }
 
+// f(0), f(1), ... f(N - 1), each with a constant: an array of vectors that such a loop works on stays in registers.
+template <int N, class F>
+inline void unrolled(F f) {
+    [&]<int... K>(std::integer_sequence<int, K...>) { (f(std::integral_constant<int, K>()), ...); }
+    (std::make_integer_sequence<int, N>());
+}
+
 // ---- Memory ----
 
 template <class R>
@@ -117,10 +124,13 @@ inline V loadHalves(const void* p, const void* q) {
 }
 template <class T>
 inline void storeHalves(void* p, void* q, Vec<T> v) {
-    char bytes[32];
-    store(bytes, v);
-    std::memcpy(p, bytes, 16);
-    std::memcpy(q, bytes + 16, 16);
+#ifdef KX_SIMD_AVX2
+    _mm_storeu_si128((__m128i*)p, _mm256_castsi256_si128((__m256i)v.part[0]));
+    _mm_storeu_si128((__m128i*)q, _mm256_extracti128_si256((__m256i)v.part[0], 1));
+#else
+    std::memcpy(p, &v.part[0], 16);
+    std::memcpy(q, &v.part[1], 16);
+#endif
 }
 
 template <class V>

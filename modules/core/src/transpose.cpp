@@ -1,7 +1,7 @@
 // Transposition.
 //
-// An element moves as a whole, so a kernel knows its size only. Both arrays are walked in tiles small enough to stay in
-// the cache with the rows of either; within a tile, blocks of elements turn inside vector registers.
+// An element moves as a whole, so a kernel knows its size only. Both arrays are walked in tiles that stay in the cache;
+// within a tile, blocks of elements turn in vector registers.
 #include <algorithm>
 #include <array>
 #include <cstring>
@@ -15,33 +15,35 @@ namespace {
 
 using namespace simd;
 
-template <int Bytes>
-struct Element {
-    uchar bytes[Bytes];
-};
+// Zips the first half of the rows with the second until each vector holds a column: the transposed matrix, in each half
+// of the vectors for itself.
+template <class V, size_t n>
+inline void turn(V (&v)[n]) {
+    for (size_t done = 1; done < n; done *= 2) {
+        V zipped[n];
+        for (size_t k = 0; k < n / 2; k++) {
+            zipped[2 * k] = zipLow(v[k], v[k + n / 2]);
+            zipped[2 * k + 1] = zipHigh(v[k], v[k + n / 2]);
+        }
+        std::copy(zipped, zipped + n, v);
+    }
+}
 
-// What turns at once: `rows` rows of `cols` elements become `cols` rows.
+// What turns at once: `rows` rows of `cols` elements of the source. Elements of most sizes move one by one.
 template <int Bytes>
 struct Block {
-    static constexpr int rows = 1, cols = 1;
-    static void turn(const uchar* src, size_t, uchar* dst, size_t) { std::memcpy(dst, src, Bytes); }
+    static constexpr int rows = INT_MAX, cols = INT_MAX;
+    static void turn(const uchar*, size_t, uchar*, size_t) {}
 };
 
-// Zipping the first half of the rows with the second turns the block once it was done log2(cols) times. Each half of
-// the vectors holds a block of its own, the one below the other in the source, side by side in the result.
+// Two square blocks, one below the other, that come to lie side by side.
 template <class T>
 struct VectorBlock {
     static constexpr int cols = 16 / sizeof(T), rows = 2 * cols;
     static void turn(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
-        simd::Vec<T> v[cols], zipped[cols];
+        simd::Vec<T> v[cols];
         for (int k = 0; k < cols; k++) v[k] = loadHalves<simd::Vec<T>>(src + k * sstep, src + (k + cols) * sstep);
-        for (int done = 1; done < cols; done *= 2) {
-            for (int k = 0; k < cols / 2; k++) {
-                zipped[2 * k] = zipLow(v[k], v[k + cols / 2]);
-                zipped[2 * k + 1] = zipHigh(v[k], v[k + cols / 2]);
-            }
-            std::copy(zipped, zipped + cols, v);
-        }
+        kx::turn(v);
         for (int k = 0; k < cols; k++) store(dst + k * dstep, v[k]);
     }
 };
@@ -54,34 +56,98 @@ struct Block<4> : VectorBlock<uint32_t> {};
 template <>
 struct Block<8> : VectorBlock<uint64_t> {};
 
-// Calls f for the starts of steps of `length` that cover n; the last one steps back to end at n.
-template <class F>
-void cover(int n, int length, F f) {
-    for (int i = 0; i < n; i += length) f(std::min(i, n - length));
+// Elements of 3 bytes turn in the room of 4. Below, i is a byte of a vector, the result the byte it comes from.
+constexpr int narrowed(int i) { return i / 3 * 4 + i % 3; }
+template <class From>
+constexpr std::array<uint8_t, 32> byteOrder(From from) {
+    std::array<uint8_t, 32> index{};
+    for (int i = 0; i < 32; i++) index[i] = static_cast<uint8_t>(from(i));
+    return index;
 }
+// Elements 0 to 3 begin the first 16 bytes of a row, 4 to 7 end the last 16.
+constexpr auto widened3 = byteOrder([](int i) { return i % 4 == 3 ? 128 : i / 16 * 4 + i % 16 / 4 * 3 + i % 4; });
+// The upper rows give the first 12 of 24 bytes, the lower ones 4 more and the last 8.
+constexpr auto upper3 = byteOrder([](int i) { return i % 16 < 12 ? narrowed(i % 16) : 128; });
+constexpr auto lower3 = byteOrder([](int i) { return i % 16 < 12 ? 128 : narrowed(i % 16 - 12); });
+constexpr auto last3 = byteOrder([](int i) { return narrowed(i % 8 + 4); });
+
+template <>
+struct Block<3> {
+    static constexpr int rows = 8, cols = 8;
+    static void turn(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
+        u32x8 v[2][4];
+        for (int k = 0; k < rows; k++) {
+            const uchar* const p = src + k * sstep;
+            v[k / 4][k % 4] = as<u32x8>(shuffleBytes(loadHalves<u8x32>(p, p + 8), load<u8x32>(&widened3)));
+        }
+        kx::turn(v[0]);
+        kx::turn(v[1]);
+        for (int k = 0; k < 4; k++) {
+            uchar *const p = dst + k * dstep, *const q = dst + (k + 4) * dstep;
+            const u8x32 a = as<u8x32>(v[0][k]), b = as<u8x32>(v[1][k]);
+            storeHalves(p, q, shuffleBytes(a, load<u8x32>(&upper3)) | shuffleBytes(b, load<u8x32>(&lower3)));
+            const u64x4 ends = as<u64x4>(shuffleBytes(b, load<u8x32>(&last3)));
+            const uint64_t endOfP = ends[0], endOfQ = ends[2];
+            std::memcpy(p + 16, &endOfP, 8);
+            std::memcpy(q + 16, &endOfQ, 8);
+        }
+    }
+};
 
 // Destination row i is source column i.
 using TransposeFunc = void (*)(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size);
 
+// Calls f for the starts of steps of `length` that cover n; the last one goes back to end at n.
+template <class F>
+inline void cover(int n, int length, F f) {
+    for (int i = 0; i < n; i += length) f(std::min(i, n - length));
+}
+
+template <int Bytes>
+void transposeTile(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
+    using B = Block<Bytes>;
+    if (size.width < B::cols || size.height < B::rows) {
+        for (int x = 0; x < size.width; x++)
+            for (int y = 0; y < size.height; y++)
+                std::memcpy(dst + x * dstep + y * Bytes, src + y * sstep + x * Bytes, Bytes);
+        return;
+    }
+    cover(size.height, B::rows, [&](int y) {
+        cover(size.width, B::cols,
+              [&](int x) { B::turn(src + y * sstep + x * Bytes, sstep, dst + x * dstep + y * Bytes, dstep); });
+    });
+}
+
+// Asks for memory that will be read soon: the processor doesn't foresee so many rows at once.
+inline void prefetch(const uchar* p, size_t bytes) {
+    for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(p + i, 0, 2);
+}
+
 template <int Bytes>
 void transposeTo(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
-    using B = Block<Bytes>;
-    constexpr int tile = 64;
-    for (int y0 = 0; y0 < size.height; y0 += tile)
-        for (int x0 = 0; x0 < size.width; x0 += tile) {
-            const uchar* const s = src + y0 * sstep + size_t(x0) * Bytes;
-            uchar* const d = dst + x0 * dstep + size_t(y0) * Bytes;
-            const int width = std::min(tile, size.width - x0), height = std::min(tile, size.height - y0);
-            if (width < B::cols || height < B::rows) {
-                for (int x = 0; x < width; x++)
-                    for (int y = 0; y < height; y++)
-                        std::memcpy(d + x * dstep + y * Bytes, s + y * sstep + x * Bytes, Bytes);
-                continue;
+    constexpr int width = 64, height = Bytes > 8 ? 16 : 64;
+    constexpr size_t rowBytes = width * Bytes;
+    // Rows that lie a power of two apart drive each other from the cache. The lines of small elements take many blocks
+    // each: here they are read and written once, and turn in between.
+    const bool crowded = Bytes <= 3 && (sstep % 1024 == 0 || dstep % 1024 == 0);
+    for (int y = 0; y < size.height; y += height)
+        for (int x = 0; x < size.width; x += width) {
+            const uchar* const s = src + y * sstep + size_t(x) * Bytes;
+            uchar* const d = dst + x * dstep + size_t(y) * Bytes;
+            const Size tile(std::min(width, size.width - x), std::min(height, size.height - y));
+            if (crowded && tile == Size(64, 64)) {
+                alignas(32) uchar before[64 * rowBytes], after[64 * rowBytes];
+                for (int i = 0; i < 64; i++) {
+                    prefetch(s + i * sstep + rowBytes, rowBytes);
+                    std::memcpy(before + i * rowBytes, s + i * sstep, rowBytes);
+                }
+                transposeTile<Bytes>(before, rowBytes, after, rowBytes, tile);
+                for (int i = 0; i < 64; i++) std::memcpy(d + i * dstep, after + i * rowBytes, rowBytes);
+            } else {
+                if (x + width < size.width)
+                    for (int i = 0; i < tile.height; i++) prefetch(s + i * sstep + rowBytes, rowBytes);
+                transposeTile<Bytes>(s, sstep, d, dstep, tile);
             }
-            cover(height, B::rows, [&](int y) {
-                cover(width, B::cols,
-                      [&](int x) { B::turn(s + y * sstep + x * Bytes, sstep, d + x * dstep + y * Bytes, dstep); });
-            });
         }
 }
 
@@ -102,8 +168,9 @@ constexpr auto transposeTab = [] {
 
 // Exchanges tiles across the diagonal, one of them through a buffer.
 void transposeInPlace(TransposeFunc func, size_t esz, uchar* data, size_t step, int n) {
-    constexpr int tile = 16;
-    alignas(32) uchar buffer[tile * tile * 32];
+    constexpr size_t room = 16384;
+    alignas(32) uchar buffer[room];
+    const int tile = esz <= 4 ? 64 : esz <= 16 ? 32 : 16;
     const size_t bufferStep = tile * esz;
     for (int i = 0; i < n; i += tile)
         for (int j = i; j < n; j += tile) {
