@@ -1,6 +1,7 @@
 // An array in a few numbers: sums, means, extremes, counts.
 //
-// A mask has one channel of 8U and the size of the array; pixels where it is 0 don't take part.
+// A mask has one channel of 8U and the size of the array; pixels where it is 0 don't take part. Totals of integers are
+// exact up to 2^53. Floating-point values are added in an order of their own, but in the same one on every processor.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"

@@ -4,8 +4,6 @@
 // period has a partial sum of its own. Floating-point values are so added in the same order on every processor.
 #pragma once
 
-#include <algorithm>
-
 #include "simd.hpp"
 
 namespace kx {
@@ -31,17 +29,5 @@ struct PeriodSums {
 
     V part[vectors] = {};
 };
-
-// Calls f for every `period` values of a run. The last ones are filled up with zeros.
-template <int period, class T, class F>
-inline void forPeriods(const T* src, size_t values, F f) {
-    const size_t rest = values % period;
-    const T* const end = src + (values - rest);
-    for (; src < end; src += period) f(src);
-    if (rest == 0) return;
-    T last[period] = {};
-    std::copy_n(src, rest, last);
-    f(static_cast<const T*>(last));
-}
 
 }  // namespace kx

@@ -1,6 +1,7 @@
 // Counting and finding what is not zero.
 #include "kestrix2/core/stat.hpp"
 #include "reduce.hpp"
+#include "simd.hpp"
 
 namespace kx {
 
@@ -26,8 +27,9 @@ int countNonZero(const uchar* src_, int len) {
 
 CountNonZeroFunc getCountNonZeroFunc(int depth) {
     static constexpr CountNonZeroFunc tab[KX_DEPTH_MAX] = {
-        countNonZero<uint8_t, uint8_t>,   countNonZero<uint8_t, uint8_t>,   countNonZero<uint16_t, uint16_t>,
-        countNonZero<uint16_t, uint16_t>, countNonZero<uint32_t, uint32_t>, countNonZero<float, uint32_t>,
+        countNonZero<uint8_t, uint8_t>,   countNonZero<uint8_t, uint8_t>,
+        countNonZero<uint16_t, uint16_t>, countNonZero<uint16_t, uint16_t>,
+        countNonZero<uint32_t, uint32_t>, countNonZero<float, uint32_t>,
         countNonZero<double, uint64_t>,   nullptr};
     return tab[depth];
 }
@@ -39,7 +41,8 @@ int countNonZero(InputArray _src) {
     const CountNonZeroFunc func = getCountNonZeroFunc(src.depth());
     KX_Assert(func != 0);
     int64 count = 0;
-    forEachRun(INT_MAX, [&](auto p, int len) { count += func(p[0], len); }, src);
+    forEachRun(
+        INT_MAX, [&](auto p, int len) { count += func(p[0], len); }, src);
     KX_Assert(count <= INT_MAX);
     return static_cast<int>(count);
 }
@@ -47,9 +50,21 @@ int countNonZero(InputArray _src) {
 namespace {
 
 template <class T>
-void findInRow(const uchar* src, int width, int y, Point*& found) {
-    for (int x = 0; x < width; x++)
-        if (reinterpret_cast<const T*>(src)[x] != 0) *found++ = Point(x, y);
+Point* findInRow(const uchar* src, int width, int y, Point* found) {
+    using V = simd::Vec<T>;
+    constexpr int bits = 8 * sizeof(T), perWord = 64 / bits;
+    int x = 0;
+    forSteps<V::lanes>(reinterpret_cast<const T*>(src), width, [&](const T* p) {
+        const auto hits = simd::load<V>(p) != V{};
+        if (simd::any(hits)) {
+            const auto words = simd::as<simd::u64x4>(hits & simd::splat<simd::Mask<T>>(1));  // one bit a value
+            for (int k = 0; k < 4; k++)
+                for (uint64_t word = words[k]; word; word &= word - 1)
+                    *found++ = Point(x + k * perWord + __builtin_ctzll(word) / bits, y);
+        }
+        x += V::lanes;
+    });
+    return found;
 }
 
 }  // namespace
@@ -62,13 +77,13 @@ void findNonZero(InputArray _src, OutputArray _idx) {
     if (count == 0) return;
 
     _idx.create(count, 1, KX_32SC2);
-    using FindFunc = void (*)(const uchar*, int, int, Point*&);
+    using FindFunc = Point* (*)(const uchar*, int, int, Point*);
     static constexpr FindFunc tab[KX_DEPTH_MAX] = {
         findInRow<uint8_t>,  findInRow<uint8_t>, findInRow<uint16_t>, findInRow<uint16_t>,
         findInRow<uint32_t>, findInRow<float>,   findInRow<double>,   nullptr};
     Mat idx = _idx.getMat();
     Point* found = idx.ptr<Point>();
-    for (int y = 0; y < src.rows; y++) tab[src.depth()](src.ptr(y), src.cols, y, found);
+    for (int y = 0; y < src.rows; y++) found = tab[src.depth()](src.ptr(y), src.cols, y, found);
 }
 
 }  // namespace kx

@@ -32,19 +32,26 @@ void storeZipped(typename V::Lane* places, V low, V high) {
 constexpr int period8 = 48;
 template <class T>
 void addSquares8(const T* src, int len, int cn, int* sums, int* squares) {
-    constexpr int vectors = period8 / 16;
-    const s16x16 one = splat<s16x16>(1);
+    constexpr int vectors = period8 / 16, step = 2 * period8;
+    const s16x16 one = splat<s16x16>(1), zero{};
     s32x8 sum[2 * vectors] = {}, square[2 * vectors] = {};
-    forPeriods<2 * period8>(src, size_t(len) * cn, [&](const T* p) {
-        for (int k = 0; k < vectors; k++) {
-            const s16x16 a = loadAs<s16x16>(p + 16 * k), b = loadAs<s16x16>(p + 16 * k + period8);
-            const s16x16 low = zipLow(a, b), high = zipHigh(a, b);
-            sum[2 * k] += mulAddPairs(low, one);
-            sum[2 * k + 1] += mulAddPairs(high, one);
-            square[2 * k] += mulAddPairs(low, low);
-            square[2 * k + 1] += mulAddPairs(high, high);
-        }
-    });
+    const size_t values = size_t(len) * cn;
+    for (size_t done = 0; done < values; done += 64 * step) {  // before the 16-bit sums overflow
+        s16x16 part[vectors] = {};
+        forSteps<step>(src + done, std::min<size_t>(64 * step, values - done), [&](const T* p) {
+            unrolled<vectors>([&](auto k) {
+                const s16x16 a = loadAs<s16x16>(p + 16 * k), b = loadAs<s16x16>(p + 16 * k + period8);
+                const s16x16 low = zipLow(a, b), high = zipHigh(a, b);
+                part[k] += a + b;
+                square[2 * k] += mulAddPairs(low, low);
+                square[2 * k + 1] += mulAddPairs(high, high);
+            });
+        });
+        unrolled<vectors>([&](auto k) {
+            sum[2 * k] += mulAddPairs(zipLow(part[k], zero), one);
+            sum[2 * k + 1] += mulAddPairs(zipHigh(part[k], zero), one);
+        });
+    }
     int places[period8];
     for (int k = 0; k < vectors; k++) storeZipped(places + 16 * k, sum[2 * k], sum[2 * k + 1]);
     addPlaces(places, cn, sums);
@@ -78,12 +85,12 @@ void addSquares(const T* src, int len, int cn, double* sums, double* squares) {
         }
     } else if (PeriodSums<f64x4>::period % cn == 0) {
         PeriodSums<f64x4> sum, square;
-        forPeriods<PeriodSums<f64x4>::period>(src, size_t(len) * cn, [&](const T* p) {
-            for (int k = 0; k < sum.vectors; k++) {
+        forSteps<PeriodSums<f64x4>::period>(src, size_t(len) * cn, [&](const T* p) {
+            unrolled<sum.vectors>([&](auto k) {
                 const f64x4 v = loadDoubles(p, k * 4);
                 sum.part[k] += v;
                 square.part[k] += v * v;
-            }
+            });
         });
         sum.addTo(sums, cn);
         square.addTo(squares, cn);

@@ -33,7 +33,9 @@ template <class T>
 class Search {
     using V = simd::Vec<T>;
     using Limits = std::numeric_limits<T>;
-    static constexpr int unrolled = 4, step = unrolled * V::lanes, block = 64 * step;
+    static constexpr T lowest = Limits::has_infinity ? -Limits::infinity() : Limits::lowest();
+    static constexpr T highest = Limits::has_infinity ? Limits::infinity() : Limits::max();
+    static constexpr int vectors = 4, step = vectors * V::lanes, block = 64 * step;
 
 public:
     void scan(const T* src, const uchar* mask, int len) {
@@ -68,11 +70,11 @@ private:
     template <bool Masked>
     void scanBlocks(const T* src, const uchar* mask, int len) {
         for (int start = 0; start < len; start += block) {
-            V low[unrolled], high[unrolled];
-            std::fill_n(low, unrolled, splat<V>(min));
-            std::fill_n(high, unrolled, splat<V>(max));
+            V low[vectors], high[vectors];
+            std::fill_n(low, vectors, splat<V>(min));
+            std::fill_n(high, vectors, splat<V>(max));
             for (int i = start; i < std::min(len, start + block); i += step)
-                for (int k = 0, at = std::min(i, len - step); k < unrolled; k++, at += V::lanes) {
+                for (int k = 0, at = std::min(i, len - step); k < vectors; k++, at += V::lanes) {
                     const V v = load<V>(src + at);
                     if constexpr (Masked) {
                         const Mask<T> m = selectedLanes<T>(mask + at);
@@ -83,7 +85,7 @@ private:
                         high[k] = simd::max(v, high[k]);
                     }
                 }
-            for (int k = 1; k < unrolled; k++) {
+            for (int k = 1; k < vectors; k++) {
                 low[0] = simd::min(low[k], low[0]);
                 high[0] = simd::max(high[k], high[0]);
             }
@@ -95,7 +97,7 @@ private:
                 for (int k = 0; k < V::lanes; k++) max = std::max(max, high[0][k]);
                 maxAt = place<Masked>(src, mask, start, len, max);
             }
-            if (min == Limits::lowest() && max == Limits::max()) return;
+            if (min == lowest && max == highest) return;
         }
     }
 
@@ -112,8 +114,7 @@ private:
         }
     }
 
-    T min = Limits::has_infinity ? Limits::infinity() : Limits::max();
-    T max = Limits::has_infinity ? -Limits::infinity() : Limits::lowest();
+    T min = highest, max = lowest;
     int64 minAt = -1, maxAt = -1, done = 0;
 };
 

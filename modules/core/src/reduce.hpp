@@ -2,6 +2,7 @@
 // one borrows from another.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 
@@ -32,6 +33,18 @@ void forEachRun(size_t limit, F f, const Mat& src, const M&... others) {
                 if (p[k]) p[k] += pixels * arrays[k]->elemSize();
         }
     }
+}
+
+// Calls f for every `step` values of a run. The last ones are filled up with zeros.
+template <int step, class T, class F>
+inline void forSteps(const T* src, size_t values, F f) {
+    const size_t rest = values % step;
+    const T* const end = src + (values - rest);
+    for (; src < end; src += step) f(src);
+    if (rest == 0) return;
+    T last[step] = {};
+    std::copy_n(src, rest, last);
+    f(static_cast<const T*>(last));
 }
 
 // How many of `len` values are not 0. Null for 16F.

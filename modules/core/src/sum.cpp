@@ -21,8 +21,8 @@ void addRun(const T* src, size_t len, int cn, Sum* sums) {
     for (size_t values = len * cn; values > 0;) {
         const size_t n = std::min<size_t>(values, 256 * period);
         PeriodSums<V> s;
-        forPeriods<period>(src, n, [&](const T* p) {
-            for (int k = 0; k < s.vectors; k++) s.part[k] += loadAs<V>(p + k * V::lanes);
+        forSteps<period>(src, n, [&](const T* p) {
+            unrolled<s.vectors>([&](auto k) { s.part[k] += loadAs<V>(p + k * V::lanes); });
         });
         s.addTo(sums, cn);
         src += n;

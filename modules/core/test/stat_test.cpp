@@ -2,6 +2,8 @@
 
 #include <sys/mman.h>
 
+#include <cfloat>
+
 #include "test.hpp"
 
 using namespace kx;
@@ -75,6 +77,17 @@ TEST(Stat, SumsMeansAndDeviations) {
                 EXPECT_EQ(average[c], c < cn ? means[c] : 0);
             }
         });
+}
+
+// Sums that depend on the order of the additions, which is the same on every processor.
+TEST(Stat, FloatingPointSumsAreReproducible) {
+    Mat src(3, 1001, KX_64FC3);
+    for (int i = 0; i < 3 * 3 * 1001; i++) src.ptr<double>()[i] = 1.0 / (i + 1);
+    Mat average, deviation;
+    meanStdDev(src, average, deviation);
+    EXPECT_EQ(sum(src), Scalar(0x1.db475b2ceb8cap+1, 0x1.8de50aef6976cp+1, 0x1.6e485aac1aca4p+1));
+    EXPECT_EQ(average.at<double>(1), 0x1.0f5babbb0f3c1p-10);
+    EXPECT_EQ(deviation.at<double>(1), 0x1.5b377206f0875p-7);
 }
 
 // More than the integer sums of one run can hold.
@@ -162,6 +175,10 @@ TEST(Stat, ExtremesOfSpecialArrays) {
     Mat zeros(1, 40, KX_32F, Scalar(0)), view = Mat(9, 50, KX_8U, Scalar(4))(Rect(3, 2, 40, 5));
     zeros.at<float>(0) = -0.0f;
     view.at<uchar>(3, 33) = 5;
+    Mat limits(1, 3000, KX_32F, Scalar(FLT_MAX));
+    limits.at<float>(1) = -FLT_MAX;
+    limits.at<float>(2998) = -INFINITY;
+    limits.at<float>(2999) = INFINITY;
     const struct {
         const char* name;
         Mat src, mask;
@@ -177,6 +194,7 @@ TEST(Stat, ExtremesOfSpecialArrays) {
         {"nothing selected", Mat(1, 40, KX_8U, Scalar(3)), none, 0, 0, {-1, -1}, {-1, -1}},
         {"no rows", Mat(0, 40, KX_8U), Mat(), 0, 0, {-1, -1}, {-1, -1}},
         {"no rows, but a mask", Mat(0, 40, KX_8U), mask, 0, 0, {-1, -1}, {-1, -1}},
+        {"infinity after the largest numbers", limits, Mat(), -INFINITY, INFINITY, {2998, 0}, {2999, 0}},
         {"view", view, Mat(), 4, 5, {0, 0}, {33, 3}},
         {"zero of either sign", zeros, Mat(), 0, 0, {0, 0}, {0, 0}},
     };
