@@ -29,4 +29,15 @@ KX_API double norm(InputArray src1, InputArray src2, int normType = NORM_L2, Inp
 // The peak signal-to-noise ratio in decibels, where R is the largest value there can be. Finite for equal arrays.
 KX_API double PSNR(InputArray src1, InputArray src2, double R = 255);
 
+// The distances from every row of `src1`, a query, to every row of `src2`: all of them, a row a query, or with K above
+// 0 the K smallest in rising order and in `nidx` the rows they belong to, -1 where there are fewer.
+//
+// Both arrays have one channel of 8U or 32F. `dtype` is 32F, or 32S for 8U; -1 takes 32S for the Hamming kinds, else
+// 32F. `mask` has a row a query and a column a row of `src2`; where it is 0 the distance is the largest there is,
+// INT_MAX or FLT_MAX, and never among the nearest. With `update` the lists continue those that `dist` and `nidx` hold,
+// and it is added to the new indices. A cross-check, for K = 1, leaves only pairs that are the nearest to each other.
+KX_API void batchDistance(InputArray src1, InputArray src2, OutputArray dist, int dtype, OutputArray nidx,
+                          int normType = NORM_L2, int K = 0, InputArray mask = noArray(), int update = 0,
+                          bool crosscheck = false);
+
 }  // namespace kx

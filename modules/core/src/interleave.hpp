@@ -1,5 +1,4 @@
-// Pixels of up to 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes; also of 6
-// or 8 channels of 1 or 2 bytes.
+// Pixels of up to 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes.
 //
 // The 32 * CN bytes are taken as blocks of 16: block k is the first half of vector k, block CN + k its second half.
 // Every half then holds the same pattern of channels, and no byte has to change halves.
@@ -60,7 +59,7 @@ inline void transposeGroups(u8x32 (&v)[4]) {
 }  // namespace detail
 
 template <class T, int CN>
-inline std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
+inline void loadChannels(const T* p, Vec<T> (&out)[CN]) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int k = 0; k < CN; k++) v[k] = loadHalves<u8x32>(p + k * n, p + (CN + k) * n);
@@ -80,9 +79,8 @@ inline std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
     }
 }
 
-// With a mask, an array of pixels too, only its 1 bits are stored.
 template <class T, int CN>
-inline std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
+inline void storeChannels(T* p, const Vec<T> (&in)[CN]) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int c = 0; c < CN; c++) v[c] = as<u8x32>(in[c]);
@@ -101,45 +99,20 @@ inline std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], c
         detail::transposeGroups(v);
         for (int k = 0; k < CN; k++) v[k] = shuffleBytes(v[k], load<u8x32>(&order));
     }
-    for (int k = 0; k < CN; k++) {
-        const int low = k * n, high = (CN + k) * n;
-        if (mask) {
-            const u8x32 old = loadHalves<u8x32>(p + low, p + high);
-            v[k] = select(loadHalves<s8x32>(mask + low, mask + high), v[k], old);
-        }
-        storeHalves(p + low, p + high, v[k]);
-    }
+    for (int k = 0; k < CN; k++) storeHalves(p + k * n, p + (CN + k) * n, v[k]);
 }
 
-// More channels are half as many of twice the size, each of which holds two.
-template <class T, int CN>
-inline std::enable_if_t<(CN > 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
-    constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
-    using Pair = Wider<T>;
-    Pair pairs[CN / 2][lanes];
-    for (int i = 0; i < lanes; i += half) {
-        Vec<Pair> v[CN / 2];
-        loadChannels(reinterpret_cast<const Pair*>(p + i * CN), v);
-        for (int k = 0; k < CN / 2; k++) store(pairs[k] + i, v[k]);
+// Value k of 8 rows to dst[8 * k] and on: a vector then works on a row in each lane.
+inline void interleaveRows(const float* const (&row)[8], size_t len, float* dst) {
+    const size_t whole = len - len % 4;
+    for (size_t k = 0; k < whole; k += 4) {
+        u8x32 v[4];
+        for (int i = 0; i < 4; i++) v[i] = loadHalves<u8x32>(row[i] + k, row[i + 4] + k);
+        detail::transposeGroups(v);
+        for (int i = 0; i < 4; i++) store(dst + (k + i) * 8, v[i]);
     }
-    for (int c = 0; c < CN; c += 2) {
-        Vec<T> v[2];
-        loadChannels(reinterpret_cast<const T*>(pairs[c / 2]), v);
-        std::copy_n(v, 2, out + c);
-    }
-}
-template <class T, int CN>
-inline std::enable_if_t<(CN > 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
-    constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
-    using Pair = Wider<T>;
-    Pair pairs[CN / 2][lanes];
-    for (int c = 0; c < CN; c += 2) storeChannels(reinterpret_cast<T*>(pairs[c / 2]), {in[c], in[c + 1]});
-    for (int i = 0; i < lanes; i += half) {
-        Vec<Pair> v[CN / 2];  // loaded in the pieces in which they were stored, which is faster
-        for (int k = 0; k < CN / 2; k++) v[k] = loadHalves<Vec<Pair>>(pairs[k] + i, pairs[k] + i + half / 2);
-        storeChannels(reinterpret_cast<Pair*>(p + i * CN), v,
-                      reinterpret_cast<const Pair*>(mask ? mask + i * CN : mask));
-    }
+    for (size_t k = whole; k < len; k++)
+        for (int i = 0; i < 8; i++) dst[k * 8 + i] = row[i][k];
 }
 
 // One channel is a plane already.

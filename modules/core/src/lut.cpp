@@ -51,9 +51,8 @@ void LUT(InputArray _src, InputArray _lut, OutputArray _dst) {
     KX_Assert(func != 0);
 
     const Mat src = _src.getMat();
-    Mat lut = stableInput(_lut, _dst);
+    Mat lut = _lut.getMat();
     const Mat dst = createLike(src, _dst, KX_MAKETYPE(lut.depth(), cn));
-    if (disturbs(dst, src)) return LUT(src.clone(), lut, dst);
     if (dst.data == lut.data || disturbs(dst, lut)) lut = lut.clone();
 
     const bool perChannel = lutcn > 1;

@@ -546,7 +546,7 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
     constexpr const char* self = "create";
     const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     if (allowTransposed) {
-        if (!m.empty() && !m.isContinuous()) {
+        if (!m.isContinuous()) {
             require(!out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
             m.release();
         }

@@ -4,9 +4,9 @@
 // sum of their run together, under a mask each joins the total by itself.
 #include "kestrix2/core/norm.hpp"
 
+#include "byte_distance.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/convert.hpp"
-#include "ordered_sum.hpp"
 #include "reduce.hpp"
 
 namespace kx {
@@ -79,24 +79,8 @@ V maxMagnitude(const V* p, size_t n, V largest) {
 // Integers: the total of the terms of up to 2^30 values.
 template <Term term, class V>
 uint64 exactSum(const V* p, size_t n) {
-    using namespace simd;
+    if constexpr (sizeof(V) == 1) return byteDistance<term>(p, nullptr, n);
     uint64 total = 0;
-    if constexpr (sizeof(V) == 1 && term == Term::Magnitude) {
-        u64x4 sums = {};
-        for (; n >= 32; n -= 32, p += 32) sums += sumAbsDiff(load<u8x32>(p), u8x32{});
-        total = sums[0] + sums[1] + sums[2] + sums[3];
-    } else if constexpr (sizeof(V) == 1) {
-        while (n >= 32) {
-            s32x8 even = {}, odd = {};
-            for (size_t m = std::min<size_t>(n, 1 << 18) / 32; m > 0; m--, n -= 32, p += 32) {  // before a lane is full
-                const u16x16 v = load<u16x16>(p);
-                const s16x16 low = as<s16x16>(v & splat<u16x16>(255)), high = as<s16x16>(v >> 8);
-                even += mulAddPairs(low, low);
-                odd += mulAddPairs(high, high);
-            }
-            for (int i = 0; i < s32x8::lanes; i++) total += uint64(even[i]) + odd[i];
-        }
-    }
     for (size_t i = 0; i < n; i++) total += term == Term::Square ? uint64(p[i]) * p[i] : p[i];
     return total;
 }
@@ -111,6 +95,8 @@ double maxRun(const T* a, const T* b, const uchar* mask, double largest, int len
 template <Term term, class T>
 double addRun(const T* a, const T* b, const uchar* mask, double total, int len, int cn) {
     using V = Distance<T>;
+    if constexpr (std::is_same_v<T, uchar>)
+        if (!mask) return total + byteDistance<term>(a, b, size_t(len) * cn);
     if constexpr (std::is_integral_v<T> && (sizeof(T) < 4 || term == Term::Magnitude)) {
         uint64 sum = 0;
         forDistances(a, b, mask, len, cn, [&](const V* p, size_t n) { sum += exactSum<term>(p, n); });
@@ -260,9 +246,7 @@ double PSNR(InputArray _src1, InputArray _src2, double R) {
 namespace hal {
 
 int normL1_(const uchar* a, const uchar* b, int n) {
-    int sum = 0;
-    for (int i = 0; i < n; i++) sum += std::abs(a[i] - b[i]);
-    return sum;
+    return static_cast<int>(byteDistance<Term::Magnitude>(a, b, std::max(n, 0)));
 }
 
 // Four partial sums, and the rest added to their total.
@@ -276,17 +260,7 @@ float normL1_(const float* a, const float* b, int n) {
     return sum;
 }
 
-float normL2Sqr_(const float* a, const float* b, int n) {
-    const auto square = [&](int i) {
-        const float d = a[i] - b[i];
-        return d * d;
-    };
-    float sum = 0;
-    int i = 0;
-    for (; i <= n - 4; i += 4) sum += ((square(i) + square(i + 1)) + square(i + 2)) + square(i + 3);
-    for (; i < n; i++) sum += square(i);
-    return sum;
-}
+float normL2Sqr_(const float* a, const float* b, int n) { return distanceInOrder<Term::Square>(a, b, n); }
 
 }  // namespace hal
 }  // namespace kx

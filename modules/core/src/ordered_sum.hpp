@@ -15,7 +15,7 @@
 #include <bit>
 #include <cmath>
 
-#include "simd.hpp"
+#include "interleave.hpp"
 
 namespace kx {
 
@@ -35,116 +35,129 @@ double addOneByOne(double sum, const T* p, size_t n) {
     return sum;
 }
 
-// Blocks of floats.
+// The distance of two buffers, added up likewise in groups of four, but in single precision.
+template <Term term, class T>
+float distanceInOrder(const T* a, const T* b, int n) {
+    const auto of = [&](int i) {
+        const float d = a[i] - b[i];
+        return term == Term::Square ? d * d : std::abs(d);
+    };
+    float sum = 0;
+    int i = 0;
+    for (; i <= n - 4; i += 4) sum += ((of(i) + of(i + 1)) + of(i + 2)) + of(i + 3);
+    for (; i < n; i++) sum += of(i);
+    return sum;
+}
+
+// Sums of floats between two powers of two.
 template <Term term, int Group>
-class FloatSum {
+class Binade {
     using Bits = uint64_t;
-    static constexpr int vectors = 2, pieces = vectors * simd::f64x4::lanes;
 
 public:
-    // What `add` takes at most, and what is to be added one by one where it stops.
-    static constexpr int length = 512, stride = Group == 4 ? length : length / pieces;
+    // Values added at a time, and those to be added one by one where the sum leaves the binade.
+    static constexpr int length = Group == 4 ? 512 : 1024, stride = Group == 4 ? length : length / 8;
+
+    explicit Binade(double sum) : start_(std::bit_cast<Bits>(sum) >> 52 << 52) {}
+
+    // Where the tricks of `fourGroups` don't show.
+    static bool has(double sum) { return sum >= 0x1p-80 && sum < 0x1p120; }
 
     // Adds values to the sum as long as it stays below the next power of two. Returns how many.
-    int add(double& sum, const float* p) {
-        // Outside of this range the tricks of `terms` show.
-        if (!(sum >= 0x1p-80 && sum < 0x1p120)) return 0;
+    int add(double& sum, const float* p) const {
         Bits bits = std::bit_cast<Bits>(sum);
-        if (bits >> 52 != exponent_) [[unlikely]]  // a branch: no need to wait for the sum to begin with the next block
-            exponent_ = bits >> 52;
         const int done = Group == 4 ? addGroups(bits, p) : addPieces(bits, p);
         sum = std::bit_cast<double>(bits);
         return done;
     }
 
 private:
+    bool has(Bits sum) const { return (sum ^ start_) >> 52 == 0; }
+
     int addGroups(Bits& sum, const float* p) const {
         using namespace simd;
         // Where both ends of an interval about a number are rounded alike, so is the number, whatever the sum.
-        constexpr double unit = std::bit_cast<double>((1023 + scale) << 52);
-        const f64x4 above = splat<f64x4>(unit * (1 + 0x1p-52)), below = splat<f64x4>(unit * (1 - 0x1p-53));
-        const Bits start = exponent_ << 52;
-        const f64x4 base = as<f64x4>(splat<u64x4>(start));
+        const f64x4 base = as<f64x4>(splat<u64x4>(start_));
+        const f64x4 above = splat<f64x4>(scale * (1 + 0x1p-52)), below = splat<f64x4>(scale * (1 - 0x1p-53));
         u64x4 high = {}, low = {};
         for (int i = 0; i < length; i += 16) {
-            f64x4 x[4];
-            terms(load<u32x8>(p + i), load<u32x8>(p + i + 8), x);
-            high += as<u64x4>(fma(x[3], above, base));
-            low += as<u64x4>(fma(x[3], below, base));
+            const f64x4 x = fourGroups(p + i);
+            high += as<u64x4>(fma(x, above, base));
+            low += as<u64x4>(fma(x, below, base));
         }
-        if (any(high ^ low)) return 0;
-        const Bits total = sum + high[0] + high[1] + high[2] + high[3] - length / 4 * start;
-        if (total >> 52 != exponent_) return 0;
+        const Bits total = sum + high[0] + high[1] + high[2] + high[3] - length / 4 * start_;
+        if (any(high ^ low) || !has(total)) return 0;
         sum = total;
         return length;
     }
 
+    // The sums of four groups, divided by `scale`. The bits of a float moved to the place of those of a double give it
+    // times 2^-896; with a 1 above them times 2^-384, which leaves room for squares. The latter takes 0 for 2^-127,
+    // whose square is lost beside the sum. Infinity and NaN become numbers from 2^128: the sum leaves its range.
+    static constexpr double scale = term == Term::Square ? 0x1p768 : 0x1p896;
+    static simd::f64x4 fourGroups(const float* p) {
+        using namespace simd;
+        const u32x8 magnitude = splat<u32x8>(0x7fffffff), top = splat<u32x8>(term == Term::Square);
+        const u32x8 a = load<u32x8>(p) & magnitude, b = load<u32x8>(p + 8) & magnitude;
+        const u32x8 low = zipLow(a, b), high = zipHigh(a, b);
+        f64x4 sum = {};
+        for (const u32x8& v : {zipLow(low, top), zipHigh(low, top), zipLow(high, top), zipHigh(high, top)}) {
+            const f64x4 x = as<f64x4>(as<u64x4>(v) << 29);
+            sum = fma(x, term == Term::Square ? x : splat<f64x4>(1), sum);
+        }
+        return sum;
+    }
+
     int addPieces(Bits& sum, const float* p) const {
         using namespace simd;
-        const Bits start = (exponent_ - scale) << 52;
-        f64x4 even[vectors], odd[vectors];
-        std::fill_n(even, vectors, as<f64x4>(splat<u64x4>(start)));
-        std::fill_n(odd, vectors, as<f64x4>(splat<u64x4>(start + 1)));
-        for (int i = 0; i < stride; i += 4)
-            for (int k = 0; k < vectors; k++) {
-                const float* const q = p + k * f64x4::lanes * stride + i;
-                f64x4 x[4];
-                terms(loadHalves<u32x8>(q, q + 2 * stride), loadHalves<u32x8>(q + stride, q + 3 * stride), x);
-                for (const f64x4& v : x) {
-                    even[k] += v;
-                    odd[k] += v;
-                }
+        const float* pieces[8];
+        for (int i = 0; i < 8; i++) pieces[i] = p + i * stride;
+        float values[length];
+        interleaveRows(pieces, stride, values);
+
+        f64x4 even[2], odd[2];
+        std::fill_n(even, 2, as<f64x4>(splat<u64x4>(start_)));
+        std::fill_n(odd, 2, as<f64x4>(splat<u64x4>(start_ + 1)));
+        for (int i = 0; i < length; i += 8)
+            for (int k = 0; k < 2; k++) {
+                const f64x4 x = loadAs<f64x4>(values + i + 4 * k), y = term == Term::Square ? x * x : abs(x);
+                even[k] += y;
+                odd[k] += y;
             }
-        Bits ends[2][pieces];
-        for (int k = 0; k < vectors; k++) {
-            store(ends[0] + k * f64x4::lanes, even[k]);
-            store(ends[1] + k * f64x4::lanes, odd[k]);
+        Bits ends[2][8];
+        for (int k = 0; k < 2; k++) {
+            store(ends[0] + 4 * k, even[k]);
+            store(ends[1] + 4 * k, odd[k]);
         }
-        for (int i = 0; i < pieces; i++) {
-            const Bits next = sum + ends[sum & 1][i] - (start + (sum & 1));
-            if (next >> 52 != exponent_) return i * stride;
+        for (int i = 0; i < 8; i++) {
+            const Bits next = sum + ends[sum & 1][i] - (start_ + (sum & 1));
+            if (!has(next)) return i * stride;
             sum = next;
         }
         return length;
     }
 
-    // x[i] are the terms of the i-th values of both halves of a and b; for groups, the sum of those up to the i-th.
-    // They come times 2^-scale: the bits of a float moved to the place of those of a double give it times 2^-896; with
-    // a 1 above them times 2^-384, which leaves room for squares. The latter takes 0 for 2^-127, whose square is lost
-    // beside the sum. Infinity and NaN become numbers from 2^128: the sum leaves its range.
-    static constexpr Bits scale = term == Term::Square ? 768 : 896;
-    static void terms(simd::u32x8 a, simd::u32x8 b, simd::f64x4 (&x)[4]) {
-        using namespace simd;
-        const u32x8 magnitude = splat<u32x8>(0x7fffffff), top = splat<u32x8>(term == Term::Square);
-        a &= magnitude;
-        b &= magnitude;
-        const u32x8 low = zipLow(a, b), high = zipHigh(a, b);
-        const u32x8 values[4] = {zipLow(low, top), zipHigh(low, top), zipLow(high, top), zipHigh(high, top)};
-        for (int i = 0; i < 4; i++) {
-            const f64x4 v = as<f64x4>(as<u64x4>(values[i]) << 29);
-            if (i == 0 || Group == 1)
-                x[i] = term == Term::Square ? v * v : v;
-            else
-                x[i] = term == Term::Square ? fma(v, v, x[i - 1]) : x[i - 1] + v;
-        }
-    }
-
-    Bits exponent_ = 0;
+    Bits start_;
 };
 
 // The same result as that of addOneByOne.
 template <Term term, int Group, class T>
 double addInOrder(double sum, const T* p, size_t n) {
     if constexpr (std::is_same_v<T, float> && simd::kFma) {
-        FloatSum<term, Group> blocks;
-        while (n >= blocks.length) {
-            int done = blocks.add(sum, p);
-            if (done < blocks.length) {
-                sum = addOneByOne<term, Group>(sum, p + done, blocks.stride);
-                done += blocks.stride;
+        using Blocks = Binade<term, Group>;
+        while (n >= Blocks::length) {
+            int done = 0;
+            if (Blocks::has(sum)) {
+                const Blocks binade(sum);
+                for (; n >= Blocks::length; p += done, n -= done) {
+                    done = binade.add(sum, p);
+                    if (done < Blocks::length) break;
+                }
+                if (n < Blocks::length) break;
             }
-            p += done;
-            n -= done;
+            sum = addOneByOne<term, Group>(sum, p + done, Blocks::stride);
+            p += done + Blocks::stride;
+            n -= done + Blocks::stride;
         }
     }
     return addOneByOne<term, Group>(sum, p, n);
