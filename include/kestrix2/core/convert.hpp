@@ -1,7 +1,7 @@
 // Conversion of whole arrays; `Mat::convertTo` is the general one.
 #pragma once
 
-#include "kestrix2/core/proxies.hpp"
+#include "kestrix2/core/norm.hpp"
 
 namespace kx {
 
@@ -11,5 +11,11 @@ KX_API void convertFp16(InputArray src, OutputArray dst);
 
 // |src * alpha + beta| as 8U: results of other depths made visible.
 KX_API void convertScaleAbs(InputArray src, OutputArray dst, double alpha = 1, double beta = 0);
+
+// Scales an array so that its norm of the given type is `alpha`; with `NORM_MINMAX` scales and shifts it so that its
+// values range from one of `alpha` and `beta` to the other. A norm or a range of 0 stays one. `dtype` is the new depth,
+// by default that of `src` unless `dst` fixes its own. What the mask leaves out is neither counted nor written.
+KX_API void normalize(InputArray src, InputOutputArray dst, double alpha = 1, double beta = 0, int normType = NORM_L2,
+                      int dtype = -1, InputArray mask = noArray());
 
 }  // namespace kx

@@ -220,10 +220,10 @@ double norm(InputArray _src, int normType, InputArray _mask) {
 
 double norm(InputArray _src1, InputArray _src2, int normType, InputArray _mask) {
     KX_Assert(_src1.sameSize(_src2) && _src1.type() == _src2.type());
-    if (normType & NORM_REL_FLAG)
-        return norm(_src1, _src2, normType & ~NORM_REL_FLAG, _mask) / (norm(_src2, normType, _mask) + DBL_EPSILON);
-    normType &= NORM_KIND_MASK;
     const Mat src1 = _src1.getMat(), src2 = _src2.getMat(), mask = _mask.getMat();
+    if (normType & NORM_REL_FLAG)
+        return norm(src1, src2, normType & ~NORM_REL_FLAG, mask) / (norm(src2, normType, mask) + DBL_EPSILON);
+    normType &= NORM_KIND_MASK;
     KX_Assert(normType == NORM_INF || normType == NORM_L1 || normType == NORM_L2 || normType == NORM_L2SQR ||
               ((normType == NORM_HAMMING || normType == NORM_HAMMING2) && src1.type() == KX_8U));
     KX_Assert(mask.empty() || mask.type() == KX_8U);

@@ -233,3 +233,40 @@ TEST(ConvertScaleAbs, TakesTheAbsoluteValueBeforeItRounds) {
     }
     EXPECT_ERROR(-215, "func != 0", convertScaleAbs(Mat(2, 2, KX_16F), dst));
 }
+
+TEST(Normalize, ToANormOrARange) {
+    const Mat bytes = Mat_<uchar>{{10, 20, 30}}, sides = Mat_<float>{{3, 4}}, zeros(2, 2, KX_32F, Scalar(0));
+    Mat dst;
+    normalize(sides, dst);
+    EXPECT_EQ(differences(dst, Mat_<float>{{0.6f, 0.8f}}), 0);
+    normalize(sides, dst, -1, 0, NORM_INF);
+    EXPECT_EQ(differences(dst, Mat_<float>{{-0.75f, -1}}), 0);
+    normalize(zeros, dst, 5, 0, NORM_L1);
+    EXPECT_EQ(differences(dst, zeros), 0);
+    for (bool turned : {false, true}) {
+        normalize(bytes, dst, turned ? 255 : 0, turned ? 0 : 255, NORM_MINMAX);
+        EXPECT_EQ(differences(dst, Mat_<uchar>{{0, 128, 255}}), 0);
+    }
+    normalize(Mat(2, 2, KX_8U, Scalar(9)), dst, 2, 5, NORM_MINMAX, KX_32F);
+    EXPECT_EQ(differences(dst, Mat(2, 2, KX_32F, Scalar(2))), 0);
+
+    // Only one channel of 32F takes scale and shift in single precision.
+    const Mat thirds(1, 3, KX_64FC3, Scalar(0, 0.1, 0.3));
+    for (int dtype : {KX_32F, KX_32FC3}) {
+        normalize(thirds, dst, 0.1, 0.8, NORM_MINMAX, dtype);
+        const double scale = (0.8 - 0.1) * (1 / 0.3), kept = dtype == KX_32F ? float(scale) : scale;
+        EXPECT_EQ(dst.type(), KX_32FC3);
+        EXPECT_EQ(dst.ptr<float>()[1], float(std::fma(0.1, kept, dtype == KX_32F ? double(0.1f) : 0.1)));
+    }
+
+    const Mat mask = Mat_<uchar>{{1, 0, 1}};
+    Mat kept = Mat_<uchar>{{7, 7, 7}};
+    normalize(bytes, kept, 0, 100, NORM_MINMAX, -1, mask);
+    EXPECT_EQ(differences(kept, Mat_<uchar>{{0, 7, 100}}), 0);
+    Mat_<float> fixed;
+    normalize(bytes, fixed, 60, 0, NORM_L1);
+    EXPECT_EQ(differences(fixed, Mat_<float>{{10, 20, 30}}), 0);
+
+    EXPECT_ERROR(-5, "Unknown/unsupported norm type", normalize(bytes, dst, 1, 0, NORM_L2SQR));
+    EXPECT_ERROR(-215, "func != 0", normalize(Mat(2, 2, KX_16F), dst, 0, 1, NORM_MINMAX));
+}
