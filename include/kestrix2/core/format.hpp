@@ -41,6 +41,16 @@ public:
 KX_API std::ostream& operator<<(std::ostream& out, const Ptr<Formatted>& text);
 KX_API std::ostream& operator<<(std::ostream& out, const Mat& m);
 
+// Points, sizes, rectangles, vectors and other values of several numbers print as a row.
+template <class T, class = std::enable_if_t<(DataType<T>::channels > 1)>>
+std::ostream& operator<<(std::ostream& out, const T& v) {
+    return out << Mat(1, DataType<T>::channels, DataType<T>::depth, const_cast<T*>(&v));
+}
+template <class T, int m, int n>
+std::ostream& operator<<(std::ostream& out, const Matx<T, m, n>& v) {
+    return out << Mat(v, false);
+}
+
 // The array in the given style, for `<<`.
 inline Ptr<Formatted> format(const Mat& m, Formatter::FormatType type) { return Formatter::get(type)->format(m); }
 

@@ -39,6 +39,10 @@ public:
     constexpr T& operator()(int row, int col) { return val[row * n + col]; }
     constexpr const T& operator()(int i) const { return val[i]; }
     constexpr T& operator()(int i) { return val[i]; }
+    constexpr const T* begin() const { return val; }
+    constexpr const T* end() const { return val + channels; }
+    constexpr T* begin() { return val; }
+    constexpr T* end() { return val + channels; }
 
     template <class U>
     constexpr operator Matx<U, m, n>() const {
@@ -85,6 +89,8 @@ public:
     using Matx<T, n, 1>::Matx;
     constexpr Vec() = default;
     constexpr Vec(const Matx<T, n, 1>& v) : Matx<T, n, 1>(v) {}
+    template <class U>
+    constexpr Vec(const Vec<U, n>& v) : Matx<T, n, 1>(v) {}
 
     constexpr const T& operator[](int i) const { return this->val[i]; }
     constexpr T& operator[](int i) { return this->val[i]; }
@@ -95,6 +101,23 @@ public:
         return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
     }
 };
+
+// Four numbers: a pixel value of up to four channels, a border, a color.
+template <class T>
+class Scalar_ : public Vec<T, 4> {
+public:
+    constexpr Scalar_() = default;
+    constexpr Scalar_(T v0) : Vec<T, 4>(v0) {}
+    constexpr Scalar_(T v0, T v1, T v2 = 0, T v3 = 0) : Vec<T, 4>(v0, v1, v2, v3) {}
+    template <class U, int n, class = std::enable_if_t<n <= 4>>
+    constexpr Scalar_(const Vec<U, n>& v) {
+        for (int i = 0; i < n; i++) this->val[i] = saturate_cast<T>(v[i]);
+    }
+
+    static constexpr Scalar_ all(T v) { return {v, v, v, v}; }
+    constexpr bool isReal() const { return this->val[1] == 0 && this->val[2] == 0 && this->val[3] == 0; }
+};
+using Scalar = Scalar_<double>;
 
 namespace detail {
 
@@ -112,6 +135,8 @@ template <class T, int m, int n>
 struct IsMatx<Matx<T, m, n>> : std::true_type {};
 template <class T, int n>
 struct IsMatx<Vec<T, n>> : std::true_type {};
+template <class T>
+struct IsMatx<Scalar_<T>> : std::true_type {};
 template <class M>
 using IfMatx = std::enable_if_t<IsMatx<M>::value, int>;
 
@@ -127,7 +152,7 @@ constexpr M operator-(const M& a, const M& b) {
 }
 template <class M, detail::IfMatx<M> = 0>
 constexpr M operator-(const M& a) {
-    return M() - a;
+    return detail::eachElement(a, a, [](auto x, auto) { return -x; });
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M operator*(const M& a, S s) {
@@ -152,6 +177,10 @@ constexpr M& operator-=(M& a, const M& b) {
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M& operator*=(M& a, S s) {
     return a = a * s;
+}
+template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
+constexpr M& operator/=(M& a, S s) {
+    return a = a / s;
 }
 
 // The matrix product.
@@ -180,6 +209,8 @@ template <class T, int m, int n>
 struct DataType<Matx<T, m, n>> : DataTypeOf<T, m * n> {};
 template <class T, int n>
 struct DataType<Vec<T, n>> : DataTypeOf<T, n> {};
+template <class T>
+struct DataType<Scalar_<T>> : DataTypeOf<T, 4> {};
 
 using Vec2b = Vec<uchar, 2>;
 using Vec3b = Vec<uchar, 3>;

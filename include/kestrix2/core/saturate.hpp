@@ -52,6 +52,8 @@ constexpr T saturate_cast(S v) {
     using Limits = std::numeric_limits<T>;
     if constexpr (std::is_same_v<T, S> || !std::is_integral_v<T>) {
         return static_cast<T>(v);
+    } else if constexpr (std::is_class_v<S>) {  // half precision
+        return saturate_cast<T>(static_cast<float>(v));
     } else if constexpr (std::is_floating_point_v<S>) {
         if constexpr (sizeof(T) <= 4 && Limits::max() <= INT_MAX) {
             if constexpr (sizeof(T) == 4) {

@@ -33,16 +33,18 @@ template <> struct DataType<float> : detail::ElementOf<float, KX_32F, 1> {};
 template <> struct DataType<double> : detail::ElementOf<double, KX_64F, 1> {};
 template <> struct DataType<float16_t> : detail::ElementOf<float16_t, KX_16F, 1> {};
 
+// Several values of one type; empty for a type that arrays don't hold.
+template <class T, int Channels, class = void>
+struct DataTypeOf {};
 template <class T, int Channels>
-using DataTypeOf =
-    detail::ElementOf<typename DataType<T>::channel_type, DataType<T>::depth, DataType<T>::channels * Channels>;
+struct DataTypeOf<T, Channels, std::void_t<decltype(DataType<T>::type)>>
+    : detail::ElementOf<typename DataType<T>::channel_type, DataType<T>::depth, DataType<T>::channels * Channels> {};
 
 template <class T> struct DataType<Complex<T>> : DataTypeOf<T, 2> {};
 template <class T> struct DataType<Point_<T>> : DataTypeOf<T, 2> {};
 template <class T> struct DataType<Point3_<T>> : DataTypeOf<T, 3> {};
 template <class T> struct DataType<Size_<T>> : DataTypeOf<T, 2> {};
 template <class T> struct DataType<Rect_<T>> : DataTypeOf<T, 4> {};
-template <class T> struct DataType<Scalar_<T>> : DataTypeOf<T, 4> {};
 template <> struct DataType<Range> : DataTypeOf<int, 2> {};
 template <> struct DataType<RotatedRect> : DataTypeOf<float, 5> {};
 // clang-format on

@@ -51,11 +51,17 @@ using Complexf = Complex<float>;
 using Complexd = Complex<double>;
 
 template <class T>
+struct Point_;
+template <class T, int n>
+class Vec;
+
+template <class T>
 struct Size_ {
     T width = 0, height = 0;
 
     constexpr Size_() = default;
     constexpr Size_(T width_, T height_) : width(width_), height(height_) {}
+    constexpr explicit Size_(const Point_<T>& p) : width(p.x), height(p.y) {}
 
     constexpr T area() const { return width * height; }
     constexpr bool empty() const { return width <= 0 || height <= 0; }
@@ -63,10 +69,39 @@ struct Size_ {
     constexpr operator Size_<U>() const {
         return {saturate_cast<U>(width), saturate_cast<U>(height)};
     }
+
+    constexpr Size_& operator+=(const Size_& s) { return *this = *this + s; }
+    constexpr Size_& operator-=(const Size_& s) { return *this = *this - s; }
+    template <class U>
+    constexpr Size_& operator*=(U s) {
+        return *this = *this * s;
+    }
+    template <class U>
+    constexpr Size_& operator/=(U s) {
+        return *this = *this / s;
+    }
     friend constexpr bool operator==(const Size_& a, const Size_& b) {
         return a.width == b.width && a.height == b.height;
     }
     friend constexpr bool operator!=(const Size_& a, const Size_& b) { return !(a == b); }
+    friend constexpr Size_ operator+(const Size_& a, const Size_& b) {
+        return {saturate_cast<T>(a.width + b.width), saturate_cast<T>(a.height + b.height)};
+    }
+    friend constexpr Size_ operator-(const Size_& a, const Size_& b) {
+        return {saturate_cast<T>(a.width - b.width), saturate_cast<T>(a.height - b.height)};
+    }
+    template <class U>
+    friend constexpr Size_ operator*(const Size_& a, U s) {
+        return {saturate_cast<T>(a.width * s), saturate_cast<T>(a.height * s)};
+    }
+    template <class U>
+    friend constexpr Size_ operator*(U s, const Size_& a) {
+        return a * s;
+    }
+    template <class U>
+    friend constexpr Size_ operator/(const Size_& a, U s) {
+        return {saturate_cast<T>(a.width / s), saturate_cast<T>(a.height / s)};
+    }
 };
 using Size2i = Size_<int>;
 using Size2l = Size_<int64>;
@@ -84,9 +119,15 @@ struct Point_ {
     constexpr Point_() = default;
     constexpr Point_(T x_, T y_) : x(x_), y(y_) {}
     constexpr explicit Point_(const Size_<T>& s) : x(s.width), y(s.height) {}
+    template <class U>
+    constexpr Point_(const Vec<U, 2>& v) : x(saturate_cast<T>(v[0])), y(saturate_cast<T>(v[1])) {}
 
     template <class U>
     constexpr operator Point_<U>() const {
+        return {saturate_cast<U>(x), saturate_cast<U>(y)};
+    }
+    template <class U>
+    constexpr operator Vec<U, 2>() const {
         return {saturate_cast<U>(x), saturate_cast<U>(y)};
     }
     constexpr T dot(const Point_& p) const { return saturate_cast<T>(x * p.x + y * p.y); }
@@ -144,9 +185,16 @@ struct Point3_ {
     constexpr Point3_() = default;
     constexpr Point3_(T x_, T y_, T z_) : x(x_), y(y_), z(z_) {}
     constexpr explicit Point3_(const Point_<T>& p, T z_ = 0) : x(p.x), y(p.y), z(z_) {}
+    template <class U>
+    constexpr Point3_(const Vec<U, 3>& v)
+        : x(saturate_cast<T>(v[0])), y(saturate_cast<T>(v[1])), z(saturate_cast<T>(v[2])) {}
 
     template <class U>
     constexpr operator Point3_<U>() const {
+        return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(z)};
+    }
+    template <class U>
+    constexpr operator Vec<U, 3>() const {
         return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(z)};
     }
     constexpr T dot(const Point3_& p) const { return saturate_cast<T>(x * p.x + y * p.y + z * p.z); }
@@ -155,6 +203,16 @@ struct Point3_ {
         return {y * p.z - z * p.y, z * p.x - x * p.z, x * p.y - y * p.x};
     }
 
+    constexpr Point3_& operator+=(const Point3_& p) { return *this = *this + p; }
+    constexpr Point3_& operator-=(const Point3_& p) { return *this = *this - p; }
+    template <class U>
+    constexpr Point3_& operator*=(U s) {
+        return *this = *this * s;
+    }
+    template <class U>
+    constexpr Point3_& operator/=(U s) {
+        return *this = *this / s;
+    }
     friend constexpr bool operator==(const Point3_& a, const Point3_& b) {
         return a.x == b.x && a.y == b.y && a.z == b.z;
     }
@@ -165,7 +223,9 @@ struct Point3_ {
     friend constexpr Point3_ operator-(const Point3_& a, const Point3_& b) {
         return {saturate_cast<T>(a.x - b.x), saturate_cast<T>(a.y - b.y), saturate_cast<T>(a.z - b.z)};
     }
-    friend constexpr Point3_ operator-(const Point3_& a) { return Point3_() - a; }
+    friend constexpr Point3_ operator-(const Point3_& a) {
+        return {saturate_cast<T>(-a.x), saturate_cast<T>(-a.y), saturate_cast<T>(-a.z)};
+    }
     template <class U>
     friend constexpr Point3_ operator*(const Point3_& a, U s) {
         return {saturate_cast<T>(a.x * s), saturate_cast<T>(a.y * s), saturate_cast<T>(a.z * s)};
@@ -174,13 +234,22 @@ struct Point3_ {
     friend constexpr Point3_ operator*(U s, const Point3_& a) {
         return a * s;
     }
+    template <class U>
+    friend constexpr Point3_ operator/(const Point3_& a, U s) {
+        return {saturate_cast<T>(a.x / s), saturate_cast<T>(a.y / s), saturate_cast<T>(a.z / s)};
+    }
 };
 using Point3i = Point3_<int>;
 using Point3f = Point3_<float>;
 using Point3d = Point3_<double>;
 
+template <class T>
+double norm(const Point3_<T>& p) {
+    return std::sqrt(p.ddot(p));
+}
+
 // Covers x to x + width - 1 and y to y + height - 1. Intersection `&`, smallest common rectangle `|`, shift `+ Point`,
-// growth `+ Size`.
+// growth `+ Size`, and back with `-`.
 template <class T>
 struct Rect_ {
     T x = 0, y = 0, width = 0, height = 0;
@@ -218,10 +287,16 @@ struct Rect_ {
     friend constexpr Rect_ operator+(const Rect_& r, const Size_<T>& s) {
         return {r.x, r.y, r.width + s.width, r.height + s.height};
     }
+    friend constexpr Rect_ operator-(const Rect_& r, const Size_<T>& s) {
+        return {r.x, r.y, r.width - s.width, r.height - s.height};
+    }
+    // Widths are counted from the common corner: a far edge need not be a T.
     friend constexpr Rect_ operator&(const Rect_& a, const Rect_& b) {
+        if (a.empty() || b.empty()) return {};
         const T x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
-        const T x2 = std::min(a.x + a.width, b.x + b.width), y2 = std::min(a.y + a.height, b.y + b.height);
-        return x2 <= x1 || y2 <= y1 ? Rect_() : Rect_(x1, y1, x2 - x1, y2 - y1);
+        const Rect_ r(x1, y1, std::min(a.width - (x1 - a.x), b.width - (x1 - b.x)),
+                      std::min(a.height - (y1 - a.y), b.height - (y1 - b.y)));
+        return r.empty() ? Rect_() : r;
     }
     friend constexpr Rect_ operator|(const Rect_& a, const Rect_& b) {
         if (a.empty()) return b;
@@ -234,6 +309,7 @@ struct Rect_ {
     constexpr Rect_& operator+=(const Point_<T>& p) { return *this = *this + p; }
     constexpr Rect_& operator-=(const Point_<T>& p) { return *this = *this - p; }
     constexpr Rect_& operator+=(const Size_<T>& s) { return *this = *this + s; }
+    constexpr Rect_& operator-=(const Size_<T>& s) { return *this = *this - s; }
 };
 using Rect2i = Rect_<int>;
 using Rect2f = Rect_<float>;
@@ -270,48 +346,6 @@ struct Range {
         return {start, std::max(start, std::min(a.end, b.end))};
     }
 };
-
-// Four numbers: a pixel value of up to four channels, a border, a color.
-template <class T>
-struct Scalar_ {
-    T val[4] = {0, 0, 0, 0};
-
-    constexpr Scalar_() = default;
-    constexpr Scalar_(T v0) : val{v0, 0, 0, 0} {}
-    constexpr Scalar_(T v0, T v1, T v2 = 0, T v3 = 0) : val{v0, v1, v2, v3} {}
-
-    static constexpr Scalar_ all(T v) { return {v, v, v, v}; }
-    constexpr T& operator[](int i) { return val[i]; }
-    constexpr const T& operator[](int i) const { return val[i]; }
-    template <class U>
-    constexpr operator Scalar_<U>() const {
-        return {saturate_cast<U>(val[0]), saturate_cast<U>(val[1]), saturate_cast<U>(val[2]), saturate_cast<U>(val[3])};
-    }
-    constexpr bool isReal() const { return val[1] == 0 && val[2] == 0 && val[3] == 0; }
-
-    friend constexpr bool operator==(const Scalar_& a, const Scalar_& b) {
-        return a.val[0] == b.val[0] && a.val[1] == b.val[1] && a.val[2] == b.val[2] && a.val[3] == b.val[3];
-    }
-    friend constexpr bool operator!=(const Scalar_& a, const Scalar_& b) { return !(a == b); }
-    friend constexpr Scalar_ operator+(const Scalar_& a, const Scalar_& b) {
-        return {saturate_cast<T>(a.val[0] + b.val[0]), saturate_cast<T>(a.val[1] + b.val[1]),
-                saturate_cast<T>(a.val[2] + b.val[2]), saturate_cast<T>(a.val[3] + b.val[3])};
-    }
-    friend constexpr Scalar_ operator-(const Scalar_& a, const Scalar_& b) {
-        return {saturate_cast<T>(a.val[0] - b.val[0]), saturate_cast<T>(a.val[1] - b.val[1]),
-                saturate_cast<T>(a.val[2] - b.val[2]), saturate_cast<T>(a.val[3] - b.val[3])};
-    }
-    friend constexpr Scalar_ operator-(const Scalar_& a) {
-        return {saturate_cast<T>(-a.val[0]), saturate_cast<T>(-a.val[1]), saturate_cast<T>(-a.val[2]),
-                saturate_cast<T>(-a.val[3])};
-    }
-    friend constexpr Scalar_ operator*(const Scalar_& a, T s) {
-        return {saturate_cast<T>(a.val[0] * s), saturate_cast<T>(a.val[1] * s), saturate_cast<T>(a.val[2] * s),
-                saturate_cast<T>(a.val[3] * s)};
-    }
-    friend constexpr Scalar_ operator*(T s, const Scalar_& a) { return a * s; }
-};
-using Scalar = Scalar_<double>;
 
 // When an iterative method stops: after `maxCount` steps, once it moves by less than `epsilon`, or whichever is first.
 struct TermCriteria {

@@ -1,6 +1,7 @@
 // Prints arrays. A style says which brackets and separators stand where; one cursor walks the elements for all styles.
 #include <charconv>
 #include <cstdio>
+#include <optional>
 #include <ostream>
 
 #include "kestrix2/core.hpp"
@@ -192,7 +193,9 @@ public:
     void setMultiline(bool ml) override { multiline_ = ml; }
 
     Ptr<Formatted> format(const Mat& m) const override {
-        const int precision = m.depth() == KX_64F ? precision64f_ : m.depth() == KX_16F ? precision16f_ : precision32f_;
+        const int precision = m.depth() == KX_64F   ? precision64f_
+                              : m.depth() == KX_16F ? precision16f_.value_or(precision32f_)
+                                                    : precision32f_;
         const auto text = [&](std::string opening, std::string closing, Brackets b, bool planeOrder = false) {
             return makePtr<FormattedImpl>(std::move(opening), std::move(closing), m, b, m.rows == 1 || !multiline_,
                                           planeOrder, precision);
@@ -220,7 +223,8 @@ public:
 
 private:
     const FormatType type_;
-    int precision16f_ = 4, precision32f_ = 8, precision64f_ = 16;
+    std::optional<int> precision16f_;  // until it is set, that of floats
+    int precision32f_ = 8, precision64f_ = 16;
     bool multiline_ = true;
 };
 

@@ -26,6 +26,9 @@ TEST(Formatter, PrintsEveryStyle) {
               "(:, :, 1) = \n  1,   3;\n  5,   7\n(:, :, 2) = \n  2,   4;\n  6,   8");
     EXPECT_EQ(text(Mat()), "[]");
     EXPECT_ERROR(-215, "m.dims <= 2", text(Mat(std::vector<int>{1, 2, 3}, KX_8U)));
+    std::ostringstream values;
+    values << Point(1, 2) << Scalar(0.5) << Matx22f::eye();
+    EXPECT_EQ(values.str(), "[1, 2][0.5, 0, 0, 0][1, 0;\n 0, 1]");
 }
 
 TEST(Formatter, PrintsNumbersTheSameEverywhere) {
