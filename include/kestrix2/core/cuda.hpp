@@ -138,9 +138,12 @@ public:
 };
 
 class DeviceInfo {
+    int id_;
+
 public:
     explicit DeviceInfo(int id = 0) : id_(id) {}
     int deviceID() const { return id_; }
+    void queryMemory(size_t&, size_t&) const { throw_no_cuda(); }
 
 #define KX_DEVICE_QUERY(type, name) \
     type name() const { throw_no_cuda(); }
@@ -170,13 +173,6 @@ public:
     KX_DEVICE_QUERY(int, maxThreadsPerMultiProcessor) KX_DEVICE_QUERY(bool, isCompatible)
     // clang-format on
 #undef KX_DEVICE_QUERY
-                                                                                    void queryMemory(size_t&,
-                                                                                                     size_t&) const {
-        throw_no_cuda();
-    }
-
-private:
-    int id_;
 };
 
 // Sizing of outputs, for any kind of array: a continuous one, and one that is at least as large as asked for.

@@ -88,10 +88,14 @@ namespace detail {
 
 constexpr int64 DeviceRef = 1, HostRef = int64(1) << 32;
 
+typedef int64 __attribute__((may_alias)) RefCounts;
+
 // Adds to the counts of a record and returns them as they were before.
 inline int64 addRefs(UMatData* u, int64 refs) {
-    typedef int64 __attribute__((may_alias)) Counts;
-    return __atomic_fetch_add(reinterpret_cast<Counts*>(&u->urefcount), refs, __ATOMIC_ACQ_REL);
+    return __atomic_fetch_add(reinterpret_cast<RefCounts*>(&u->urefcount), refs, __ATOMIC_ACQ_REL);
+}
+inline int64 refs(const UMatData* u) {
+    return __atomic_load_n(reinterpret_cast<const RefCounts*>(&u->urefcount), __ATOMIC_ACQUIRE);
 }
 
 }  // namespace detail
@@ -172,6 +176,11 @@ class MatIterator_;
 template <class T>
 using MatConstIterator_ = MatIterator_<const T>;
 
+namespace detail {
+template <class N>
+using IfNumber = std::enable_if_t<std::is_arithmetic_v<N>, int>;
+}
+
 class KX_API Mat {
 public:
     enum { HEADER_MAGIC = 0x42FF0000, CONTINUITY_BIT = 0x4000, SUBMATRIX_BIT = 0x8000 };
@@ -186,6 +195,15 @@ public:
     Mat(Size size, int type, const Scalar& value);
     Mat(int ndims, const int* sizes, int type, const Scalar& value);
     Mat(const std::vector<int>& sizes, int type, const Scalar& value);
+    // A number is a value as well, also 0, which would else be taken for a null pointer.
+    template <class N, detail::IfNumber<N> = 0>
+    Mat(int rows_, int cols_, int type_, N value) : Mat(rows_, cols_, type_, Scalar(value)) {}
+    template <class N, detail::IfNumber<N> = 0>
+    Mat(Size size_, int type_, N value) : Mat(size_, type_, Scalar(value)) {}
+    template <class N, detail::IfNumber<N> = 0>
+    Mat(int ndims, const int* sizes, int type_, N value) : Mat(ndims, sizes, type_, Scalar(value)) {}
+    template <class N, detail::IfNumber<N> = 0>
+    Mat(const std::vector<int>& sizes, int type_, N value) : Mat(sizes, type_, Scalar(value)) {}
 
     Mat(const Mat& m);
     Mat(Mat&& m) noexcept;
@@ -199,11 +217,15 @@ public:
     Mat(int ndims, const int* sizes, int type, void* data, const size_t* steps = nullptr);
     Mat(const std::vector<int>& sizes, int type, void* data, const size_t* steps = nullptr);
 
-    // A column of the given elements: a header over them, or a copy.
+    // A column of the given elements: a header over them, or a copy, as always of a temporary.
     template <class T>
     explicit Mat(const std::vector<T>& elements, bool copyData = false);
+    template <class T>
+    explicit Mat(std::vector<T>&& elements) : Mat(elements, true) {}
     template <class T, size_t n>
     explicit Mat(const std::array<T, n>& elements, bool copyData = false);
+    template <class T, size_t n>
+    explicit Mat(std::array<T, n>&& elements) : Mat(elements, true) {}
     template <class T, int m, int n>
     explicit Mat(const Matx<T, m, n>& values, bool copyData = true);
 
@@ -348,8 +370,9 @@ private:
     const T& element(Point p) const;
     template <class T, int n>
     const T& element(const Vec<int, n>& idx) const;
-    void resetHeader() noexcept;
+    void take(Mat& m) noexcept;
     void shareRows(const Mat& m);  // copies a description of at most two dimensions
+    void giveBack() noexcept;      // `deallocate` for the destructor
     void freeShape();
 };
 
@@ -371,7 +394,7 @@ KX_API Size getContinuousSize2D(Mat& m1, Mat& m2, Mat& m3, int widthScale = 1);
 class KX_API MatConstIterator {
 public:
     MatConstIterator() = default;
-    explicit MatConstIterator(const Mat* m);
+    explicit MatConstIterator(const Mat* m) : MatConstIterator(over(m, false)) {}
 
     Point pos() const;
     void pos(int* idx) const;
@@ -381,17 +404,11 @@ public:
 
     const uchar* operator*() const { return ptr; }
     MatConstIterator& operator++() {
-        if (m && (ptr += elemSize) >= runEnd) {
-            ptr -= elemSize;
-            seek(1, true);
-        }
+        if ((ptr += elemSize) >= runEnd) *this = inNextRun(*this, 1);
         return *this;
     }
     MatConstIterator& operator--() {
-        if (m && (ptr -= elemSize) < runStart) {
-            ptr += elemSize;
-            seek(-1, true);
-        }
+        if ((ptr -= elemSize) < runStart) *this = inNextRun(*this, -1);
         return *this;
     }
     friend bool operator==(const MatConstIterator& a, const MatConstIterator& b) { return a.ptr == b.ptr; }
@@ -402,6 +419,12 @@ public:
     const uchar* ptr = nullptr;
     const uchar* runStart = nullptr;  // the gap-free run around the current element
     const uchar* runEnd = nullptr;
+
+protected:
+    // These go by value, so that a loop keeps its iterator in registers.
+    static MatConstIterator over(const Mat* m, bool atEnd);
+    static MatConstIterator overRuns(const Mat* m, bool atEnd);
+    static MatConstIterator inNextRun(MatConstIterator it, int direction);
 };
 
 // Walks several arrays of one shape together, plane by plane: each plane is the longest run that all of them store
@@ -430,6 +453,8 @@ public:
 template <class T>
 class Mat_ : public Mat {
 public:
+    using Mat::begin, Mat::end, Mat::operator();
+
     using value_type = T;
     using iterator = MatIterator_<T>;
     using const_iterator = MatConstIterator_<T>;
@@ -439,11 +464,13 @@ public:
     Mat_(int rows, int cols, const T& value);
     explicit Mat_(Size size) : Mat(size, DataType<T>::type) {}
     Mat_(Size size, const T& value) : Mat_(size.height, size.width, value) {}
-    Mat_(int rows, int cols, T* data, size_t step = 0) : Mat(rows, cols, DataType<T>::type, data, step) {}
+    template <class U, class = std::enable_if_t<std::is_same_v<T, U>>>  // a pointer, not the number 0
+    Mat_(int rows, int cols, U* data, size_t step = 0) : Mat(rows, cols, DataType<T>::type, data, step) {}
     Mat_(std::initializer_list<std::initializer_list<T>> values);  // row by row
     Mat_(const Mat& m) : Mat_() { *this = m; }
     Mat_(Mat&& m) : Mat_() { *this = std::move(m); }
     explicit Mat_(const std::vector<T>& elements, bool copyData = false) : Mat(elements, copyData) {}
+    explicit Mat_(std::vector<T>&& elements) : Mat(elements, true) {}
     Mat_(const Mat_& m, const Range& rowRange, const Range& colRange = Range::all()) : Mat(m, rowRange, colRange) {}
     Mat_(const Mat_& m, const Rect& roi) : Mat(m, roi) {}
     Mat_(const Mat_&) = default;
@@ -458,6 +485,8 @@ public:
 
     void create(int rows, int cols) { Mat::create(rows, cols, DataType<T>::type); }
     void create(Size size) { Mat::create(size, DataType<T>::type); }
+    void push_back(const T& elem) { Mat::push_back(elem); }
+    void push_back(const Mat& elems) { Mat::push_back(elems); }
     Mat_ clone() const { return Mat_(Mat::clone()); }
     Mat_ row(int y) const { return Mat_(*this, Range(y, y + 1)); }
     Mat_ col(int x) const { return Mat_(*this, Range::all(), Range(x, x + 1)); }

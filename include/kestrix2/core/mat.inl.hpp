@@ -38,58 +38,51 @@ inline void Mat::shareRows(const Mat& m) {
     dims = m.dims;
     rows = m.rows;
     cols = m.cols;
-    step.inlineSteps[0] = m.step.p[0];
-    step.inlineSteps[1] = m.step.p[1];
+    step.inlineSteps[0] = m.step.inlineSteps[0];
+    step.inlineSteps[1] = m.step.inlineSteps[1];
 }
 
 inline Mat::Mat(const Mat& m)
     : flags(m.flags),
-      dims(0),
-      rows(0),
-      cols(0),
+      dims(m.dims),
+      rows(m.rows),
+      cols(m.cols),
       data(m.data),
       datastart(m.datastart),
       datatail(m.datatail),
       datacap(m.datacap),
       allocator(m.allocator),
-      u(nullptr),
+      u(m.u),
       size(&rows) {
-    if (m.dims <= 2)
+    if (dims <= 2) {
         shareRows(m);
-    else
+    } else {
+        dims = 0;
         copySize(m);
-    if (m.u) detail::addRefs(m.u, detail::HostRef);
-    u = m.u;
+    }
+    if (u) detail::addRefs(u, detail::HostRef);
 }
 
-inline Mat::Mat(Mat&& m) noexcept : Mat() { *this = std::move(m); }
+inline Mat::Mat(Mat&& m) noexcept : size(&rows) { take(m); }
 
 inline Mat::~Mat() {
-    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) {
-        try {
-            deallocate();
-        } catch (...) {  // an allocator that fails to take a buffer back must not end the process
-        }
-    }
+    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) giveBack();
     if (step.p != step.inlineSteps) freeShape();
 }
 
 inline Mat& Mat::operator=(const Mat& m) {
-    if (this != &m) {
-        if (m.u) detail::addRefs(m.u, detail::HostRef);
-        release();
-        flags = m.flags;
-        if (dims <= 2 && m.dims <= 2)
-            shareRows(m);
-        else
-            copySize(m);
-        data = m.data;
-        datastart = m.datastart;
-        datatail = m.datatail;
-        datacap = m.datacap;
-        allocator = m.allocator;
-        u = m.u;
-    }
+    if (this == &m) return *this;
+    if (dims > 2 || m.dims > 2) return *this = Mat(m);
+    if (m.u) detail::addRefs(m.u, detail::HostRef);
+    release();
+    flags = m.flags;
+    shareRows(m);
+    data = m.data;
+    datastart = m.datastart;
+    datatail = m.datatail;
+    datacap = m.datacap;
+    allocator = m.allocator;
+    u = m.u;
     return *this;
 }
 
@@ -97,6 +90,12 @@ inline Mat& Mat::operator=(Mat&& m) {
     if (this == &m) return *this;
     release();
     if (step.p != step.inlineSteps) freeShape();
+    take(m);
+    return *this;
+}
+
+// The description and the reference change hands; this header holds neither a buffer nor a block of its own.
+inline void Mat::take(Mat& m) noexcept {
     flags = m.flags;
     if (m.dims <= 2) {
         shareRows(m);
@@ -114,16 +113,12 @@ inline Mat& Mat::operator=(Mat&& m) {
     datacap = m.datacap;
     allocator = m.allocator;
     u = m.u;
-    m.resetHeader();
-    return *this;
-}
 
-inline void Mat::resetHeader() noexcept {
-    flags = HEADER_MAGIC;
-    dims = rows = cols = 0;
-    data = datastart = datatail = datacap = nullptr;
-    allocator = nullptr;
-    u = nullptr;
+    m.flags = HEADER_MAGIC;
+    m.dims = m.rows = m.cols = 0;
+    m.data = m.datastart = m.datatail = m.datacap = nullptr;
+    m.allocator = nullptr;
+    m.u = nullptr;
 }
 
 inline void Mat::release() {
@@ -242,6 +237,18 @@ void Mat::push_back(const T& elem) {
     push_back_(&elem);
 }
 
+// Loops that ask for `end()` before every element are common: the usual array answers at once.
+inline MatConstIterator MatConstIterator::over(const Mat* m, bool atEnd) {
+    if (!m->data || m->dims != 2 || !m->isContinuous()) return overRuns(m, atEnd);
+    MatConstIterator it;
+    it.m = m;
+    it.elemSize = m->step.p[1];
+    it.runStart = m->data;
+    it.runEnd = m->data + m->total() * it.elemSize;
+    it.ptr = atEnd ? it.runEnd : it.runStart;
+    return it;
+}
+
 // Typed iteration. The iterator is a random-access one over any array, views included.
 template <class T>
 class MatIterator_ : public MatConstIterator {
@@ -253,7 +260,9 @@ public:
     using reference = T&;
 
     MatIterator_() = default;
-    explicit MatIterator_(const Mat* array) : MatConstIterator(array) {}
+    explicit MatIterator_(const Mat* array, bool atEnd = false) : MatConstIterator(over(array, atEnd)) {}
+    template <class U, class = std::enable_if_t<std::is_same_v<const U, T>>>
+    MatIterator_(const MatIterator_<U>& it) : MatConstIterator(it) {}
 
     T& operator*() const { return *reinterpret_cast<T*>(const_cast<uchar*>(ptr)); }
     T* operator->() const { return &**this; }
@@ -298,7 +307,7 @@ MatIterator_<T> Mat::begin() {
 }
 template <class T>
 MatIterator_<T> Mat::end() {
-    return begin<T>() + static_cast<ptrdiff_t>(empty() ? 0 : total());
+    return MatIterator_<T>(this, true);
 }
 template <class T>
 MatConstIterator_<T> Mat::begin() const {
@@ -307,7 +316,7 @@ MatConstIterator_<T> Mat::begin() const {
 }
 template <class T>
 MatConstIterator_<T> Mat::end() const {
-    return begin<T>() + static_cast<ptrdiff_t>(empty() ? 0 : total());
+    return MatConstIterator_<T>(this, true);
 }
 
 template <class T>

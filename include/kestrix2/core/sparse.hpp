@@ -70,6 +70,7 @@ public:
     uchar* ptr(int i0, int i1, bool createMissing, const size_t* hashval = nullptr);
     uchar* ptr(int i0, int i1, int i2, bool createMissing, const size_t* hashval = nullptr);
     uchar* ptr(const int* idx, bool createMissing, const size_t* hashval = nullptr);
+    void erase(int i0, const size_t* hashval = nullptr);
     void erase(int i0, int i1, const size_t* hashval = nullptr);
     void erase(int i0, int i1, int i2, const size_t* hashval = nullptr);
     void erase(const int* idx, const size_t* hashval = nullptr);

@@ -60,12 +60,14 @@ public:
     void* handle(AccessFlag access) const;
     void ndoffset(size_t* ofs) const;
 
+    UMat clone() const;
     void copyTo(OutputArray dst) const;
     void copyTo(OutputArray dst, InputArray mask) const;
     void convertTo(OutputArray dst, int rtype, double alpha = 1, double beta = 0) const;
     UMat& operator=(const Scalar& value);
     UMat& setTo(InputArray value);
     UMat& setTo(InputArray value, InputArray mask);
+    UMat t() const;                                  // transposed
     UMat mul(InputArray m, double scale = 1) const;  // element by element
 
     static UMat zeros(int rows, int cols, int type);
@@ -74,6 +76,8 @@ public:
     static UMat ones(int rows, int cols, int type);  // 1 in the first channel, 0 in the others
     static UMat ones(Size size, int type);
     static UMat ones(int ndims, const int* sizes, int type);
+    static UMat eye(int rows, int cols, int type);
+    static UMat eye(Size size, int type);
     static UMat diag(const UMat& d);
 
     int type() const { return flags & KX_MAT_TYPE_MASK; }

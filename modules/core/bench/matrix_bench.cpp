@@ -19,3 +19,11 @@ BENCH(headers) {
     measure("header: create a matching array", header, [&] { _OutputArray(out).create(m.size(), m.type()); });
     measure("header: create and release 8 x 8", header, [&] { Mat small(8, 8, KX_8U); });
 }
+
+BENCH(iteration) {
+    const Mat_<uchar> m(480, 640, uchar(1));
+    int sum = 0;
+    measure("iterator: sum 8U", bytes(m), [&] {
+        for (auto it = m.begin(); it != m.end(); ++it) sum += *it;
+    });
+}

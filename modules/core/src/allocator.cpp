@@ -1,6 +1,5 @@
 // Buffer records and the allocators that make them.
 #include <atomic>
-#include <cstring>
 
 #include "kestrix2/core.hpp"
 
@@ -21,12 +20,12 @@ UMatData::~UMatData() {
 void MatAllocator::map(UMatData*, AccessFlag) const {}
 
 void MatAllocator::unmap(UMatData* u) const {
-    if (detail::addRefs(u, 0) == 0) deallocate(u);
+    if (detail::refs(u) == 0) deallocate(u);
 }
 
 namespace {
 
-// Copies a block of bytes between host buffers, in the longest runs that both sides store without gaps.
+// Copies a block of bytes between host buffers, which may be the same one.
 void copyBlock(const char* self, const uchar* src, const size_t* srcofs, const size_t* srcstep, uchar* dst,
                const size_t* dstofs, const size_t* dststep, int dims, const size_t* sz) {
     int sizes[KX_MAX_DIM];
@@ -39,10 +38,7 @@ void copyBlock(const char* self, const uchar* src, const size_t* srcofs, const s
         sizes[i] = static_cast<int>(sz[i]);
     }
     const Mat from(dims, sizes, KX_8U, const_cast<uchar*>(src), srcstep), to(dims, sizes, KX_8U, dst, dststep);
-    const Mat* arrays[] = {&from, &to};
-    uchar* ptrs[2];
-    NAryMatIterator it(arrays, ptrs, 2);
-    for (size_t i = 0; i < it.planeCount; i++, ++it) std::memcpy(ptrs[1], ptrs[0], it.planeSize);
+    from.copyTo(to);
 }
 
 }  // namespace

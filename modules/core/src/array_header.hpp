@@ -112,6 +112,14 @@ bool matches(const Header& m, int d, const int* sizes, int type) {
     return d > 1 || m.size.p[1] == 1;
 }
 
+// The sizes, from `copy` if they are the header's own: those are about to be cleared.
+template <class Header>
+const int* keptSizes(const Header& m, int d, const int* sizes, int (&copy)[KX_MAX_DIM]) {
+    if (sizes < m.size.p || sizes >= m.size.p + KX_MAX_DIM) return sizes;
+    std::copy(sizes, sizes + d, copy);
+    return copy;
+}
+
 // An array whose bytes don't fit the address space gets the answer of a request for all of it.
 inline void checkBytes(int d, const int* sizes, int type) {
     if (std::find(sizes, sizes + d, 0) != sizes + d) return;
@@ -120,14 +128,15 @@ inline void checkBytes(int d, const int* sizes, int type) {
         if (sizes[i] > 0 && __builtin_mul_overflow(bytes, static_cast<size_t>(sizes[i]), &bytes)) fastMalloc(SIZE_MAX);
 }
 
-// A buffer from `preferred`, or from the default allocator if that one fails.
+// The record of a new buffer, or of one over `data`: from `preferred`, or from the default allocator if that one fails.
 template <class Header>
-UMatData* allocateBuffer(Header& m, MatAllocator* preferred, UMatUsageFlags usage) {
+UMatData* allocateBuffer(const Header& m, void* data, const MatAllocator* preferred, UMatUsageFlags usage,
+                         const char* self) {
     constexpr AccessFlag access = READ_ACCESS | WRITE_ACCESS;
-    MatAllocator* const fallback = Mat::getDefaultAllocator();
+    const MatAllocator* const fallback = Mat::getDefaultAllocator();
     const auto from = [&](const MatAllocator* a) {
-        UMatData* u = a->allocate(m.dims, m.size.p, m.type(), nullptr, m.step.p, access, usage);
-        KX_Require(u != 0, Error::AssertionFailed, "u != 0");
+        UMatData* u = a->allocate(m.dims, m.size.p, m.type(), data, m.step.p, access, usage);
+        KX_RequireIn(self, u != 0, Error::AssertionFailed, "u != 0");
         return u;
     };
     if (!preferred || preferred == fallback) return from(fallback);
@@ -155,7 +164,7 @@ void dropIfEmpty(Header& view) {
     }
 }
 
-// The constructors of views; `self` is their name.
+// The constructors of views, for a `view` that is still a copy of `m`; `self` is their name.
 template <class Header>
 void viewOfRanges(Header& view, const Header& m, const Range* ranges, const char* self) {
     KX_RequireIn(self, ranges, Error::AssertionFailed, "ranges");
@@ -165,7 +174,6 @@ void viewOfRanges(Header& view, const Header& m, const Range* ranges, const char
                      Error::AssertionFailed,
                      "r == Range::all() || (0 <= r.start && r.start < r.end && r.end <= m.size[i])");
     }
-    view = m;
     for (int i = 0; i < m.dims; i++) cut(view, i, ranges[i]);
     updateContinuityFlag(view);
 }
@@ -189,7 +197,6 @@ void viewOfRows(Header& view, const Header& m, const Range& _rowRange, const Ran
                      (0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols),
                  Error::AssertionFailed,
                  "0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols");
-    view = m;
     cut(view, 0, _rowRange);
     cut(view, 1, _colRange);
     updateContinuityFlag(view);
@@ -205,7 +212,6 @@ void viewOfRect(Header& view, const Header& m, const Rect& roi, const char* self
                  Error::AssertionFailed,
                  "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && "
                  "roi.y + roi.height <= m.rows");
-    view = m;
     cut(view, 0, Range(roi.y, roi.y + roi.height));
     cut(view, 1, Range(roi.x, roi.x + roi.width));
     updateContinuityFlag(view);
@@ -279,6 +285,7 @@ Header reshape(const Header& m, int cn, int rows) {
         const int last = m.dims - 1;
         const int64 width = int64(m.size[last]) * oldCn;
         if (width % cn == 0) {
+            KX_Require(width / cn <= INT_MAX, Error::OutOfRange, "Bad new number of rows");
             setChannels(view, cn);
             view.step.p[last] = KX_ELEM_SIZE(view.flags);
             view.size.p[last] = static_cast<int>(width / cn);

@@ -83,9 +83,10 @@ GpuMat& GpuMat::adjustROI(int dtop, int dbottom, int dleft, int dright) {
     Size whole;
     Point ofs;
     locateROI(whole, ofs);
-    const auto grown = [](int64 edge, int limit) { return static_cast<int>(std::min<int64>(edge, limit)); };
-    const int row1 = std::max(ofs.y - dtop, 0), row2 = grown(int64(ofs.y) + rows + dbottom, whole.height);
-    const int col1 = std::max(ofs.x - dleft, 0), col2 = grown(int64(ofs.x) + cols + dright, whole.width);
+    const auto clip = [](int64 edge, int64 low, int64 high) { return static_cast<int>(std::clamp(edge, low, high)); };
+    const int row1 = clip(int64(ofs.y) - dtop, 0, INT_MAX), col1 = clip(int64(ofs.x) - dleft, 0, INT_MAX);
+    const int row2 = clip(int64(ofs.y) + rows + dbottom, INT_MIN, whole.height);
+    const int col2 = clip(int64(ofs.x) + cols + dright, INT_MIN, whole.width);
     data += (row1 - ofs.y) * static_cast<ptrdiff_t>(step) + (col1 - ofs.x) * static_cast<ptrdiff_t>(elemSize());
     rows = row2 - row1;
     cols = col2 - col1;
@@ -101,19 +102,22 @@ bool fits(const Header& m, int type) {
     return !m.empty() && m.type() == KX_MAT_TYPE(type) && m.rows >= 0;
 }
 
-// Calls f with the wrapped array if it is of a kind that is sized here; the proxy sizes the others itself.
+// Calls f with the wrapped array if it is of a kind that is sized here; the proxy sizes the others itself, and refuses
+// what is fixed.
 template <class F>
 void sizeOutput(int rows, int cols, int type, OutputArray arr, F f) {
     switch (arr.kind()) {
         case _InputArray::MAT:
+            if (arr.fixedSize() || (arr.fixedType() && arr.type() != KX_MAT_TYPE(type))) break;
             return f(arr.getMatRef());
         case _InputArray::CUDA_GPU_MAT:
             return f(arr.getGpuMatRef());
         case _InputArray::CUDA_HOST_MEM:
             return f(arr.getHostMemRef());
         default:
-            arr.create(rows, cols, type);
+            break;
     }
+    arr.create(rows, cols, type);
 }
 
 }  // namespace
@@ -138,6 +142,8 @@ void ensureSizeIsEnough(int rows, int cols, int type, OutputArray arr) {
         m.rows = rows;
         m.cols = cols;
         m.updateContinuityFlag();
+        // A host array must not grow into what it leaves out here.
+        if (arr.isMat() && whole != Size(cols, rows)) m.flags |= Mat::SUBMATRIX_BIT;
     });
 }
 

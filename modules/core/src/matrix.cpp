@@ -9,13 +9,17 @@ namespace kx {
 // size 0 or 1 in front don't matter. Runs of more than INT_MAX values are never called continuous, so that loops over
 // continuous arrays can count in int.
 int updateContinuityFlag(int flags, int dims, const int* size, const size_t* step) {
-    int first = 0;
-    while (first < dims && size[first] <= 1) first++;
     int64 values = KX_MAT_CN(flags);
     bool continuous = true;
-    if (dims > 0) values *= size[std::min(first, dims - 1)];
-    for (int j = dims - 1; j > first && continuous; j--) {
-        continuous = size[j] * step[j] == step[j - 1] && !__builtin_mul_overflow(values, int64(size[j]), &values);
+    if (dims == 2) {  // nearly always: the same without a loop
+        values *= size[1];
+        if (size[0] > 1) continuous = size[1] * step[1] == step[0] && !__builtin_mul_overflow(values, size[0], &values);
+    } else if (dims > 0) {
+        int first = 0;
+        while (first < dims - 1 && size[first] <= 1) first++;
+        values *= size[first];
+        for (int j = dims - 1; j > first && continuous; j--)
+            continuous = size[j] * step[j] == step[j - 1] && !__builtin_mul_overflow(values, size[j], &values);
     }
     return continuous && values == static_cast<int>(values) ? flags | Mat::CONTINUITY_BIT
                                                             : flags & ~Mat::CONTINUITY_BIT;
@@ -51,14 +55,14 @@ void Mat::create(int d, const int* _sizes, int type_) {
     if (data && header::matches(*this, d, _sizes, type_)) return;
     header::checkBytes(d, _sizes, type_);
 
-    int sizes[KX_MAX_DIM];  // `_sizes` may be the header's own, which are about to be cleared
-    std::copy(_sizes, _sizes + d, sizes);
+    int copy[KX_MAX_DIM];
+    _sizes = header::keptSizes(*this, d, _sizes, copy);
     release();
     if (d == 0) return;
     flags = type_ | HEADER_MAGIC;
-    setSize(*this, d, sizes, nullptr, true);
+    setSize(*this, d, _sizes, nullptr, true);
     if (total() > 0) {
-        u = header::allocateBuffer(*this, allocator, USAGE_DEFAULT);
+        u = header::allocateBuffer(*this, nullptr, allocator, USAGE_DEFAULT, __func__);
         detail::addRefs(u, detail::HostRef);
         KX_Check(step[dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(flags)),
                  "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
@@ -71,6 +75,13 @@ void Mat::deallocate() {
     UMatData* const record = std::exchange(u, nullptr);
     const MatAllocator* a = record->managingAllocator ? record->managingAllocator : allocator;
     (a ? a : getDefaultAllocator())->unmap(record);
+}
+
+void Mat::giveBack() noexcept {
+    try {
+        deallocate();
+    } catch (...) {  // an allocator that fails to take a buffer back must not end the process
+    }
 }
 
 Mat::Mat(int rows_, int cols_, int type_, void* data_, size_t step_) : Mat() {
@@ -102,15 +113,15 @@ Mat::Mat(int ndims, const int* sizes, int type_, void* data_, const size_t* step
 Mat::Mat(const std::vector<int>& sizes, int type_, void* data_, const size_t* steps)
     : Mat(static_cast<int>(sizes.size()), sizes.data(), type_, data_, steps) {}
 
-Mat::Mat(const Mat& m, const Range& rowRange, const Range& colRange) : Mat() {
+Mat::Mat(const Mat& m, const Range& rowRange, const Range& colRange) : Mat(m) {
     header::viewOfRows(*this, m, rowRange, colRange, __func__);
 }
 
-Mat::Mat(const Mat& m, const Rect& roi) : Mat() { header::viewOfRect(*this, m, roi, __func__); }
+Mat::Mat(const Mat& m, const Rect& roi) : Mat(m) { header::viewOfRect(*this, m, roi, __func__); }
 
-Mat::Mat(const Mat& m, const Range* ranges) : Mat() { header::viewOfRanges(*this, m, ranges, __func__); }
+Mat::Mat(const Mat& m, const Range* ranges) : Mat(m) { header::viewOfRanges(*this, m, ranges, __func__); }
 
-Mat::Mat(const Mat& m, const std::vector<Range>& ranges) : Mat() {
+Mat::Mat(const Mat& m, const std::vector<Range>& ranges) : Mat(m) {
     KX_Check(static_cast<int>(ranges.size()) == m.dims, "(int)ranges.size() == d");
     header::viewOfRanges(*this, m, ranges.data(), __func__);
 }
@@ -226,7 +237,7 @@ namespace {
 // its single holder does.
 bool canAppend(const Mat& m, size_t bytes) {
     return !m.isSubmatrix() && bytes <= static_cast<size_t>(m.datacap - m.datatail) &&
-           (!m.u || detail::addRefs(m.u, 0) == detail::HostRef);
+           (!m.u || detail::refs(m.u) == detail::HostRef);
 }
 
 // At least half as many rows again, so that appending costs a constant time a row.
@@ -238,8 +249,10 @@ void moveToRoom(Mat& m, size_t nelems) {
     const int rows = m.size[0];
     int sizes[KX_MAX_DIM];
     std::copy(m.size.p, m.size.p + m.dims, sizes);
-    size_t bytes = std::max<size_t>(nelems, 1) * m.elemSize();
-    for (int i = 1; i < m.dims; i++) bytes *= sizes[i];
+    sizes[0] = std::max(static_cast<int>(nelems), 1);
+    header::checkBytes(m.dims, sizes, m.type());
+    size_t bytes = m.elemSize();
+    for (int i = 0; i < m.dims; i++) bytes *= sizes[i];
     sizes[0] = static_cast<int>(bytes >= 64 ? nelems : bytes ? (63 + bytes) * nelems / bytes : 0);
 
     Mat grown(m.dims, sizes, m.type());
@@ -299,6 +312,7 @@ void Mat::pop_back(size_t nelems) {
     } else {
         size[0] -= static_cast<int>(nelems);
         datatail -= nelems * step[0];
+        updateContinuityFlag();
     }
 }
 
@@ -309,6 +323,7 @@ void Mat::resize(size_t nelems) {
     if (isSubmatrix() || data + step[0] * nelems > datacap) reserve(nelems);
     size[0] = n;
     datatail += (n - r) * static_cast<ptrdiff_t>(step[0]);
+    updateContinuityFlag();
 }
 
 void Mat::resize(size_t nelems, const Scalar& value) {
@@ -326,7 +341,7 @@ void Mat::reserveBuffer(size_t nbytes) {
         bufferType = type();
     }
     constexpr size_t limit = INT_MAX;
-    const size_t nelems = (nbytes - 1) / esz + 1;
+    const size_t nelems = nbytes / esz + (nbytes % esz != 0);
     KX_Check(nelems <= limit * limit, "nelems <= size_t(INT_MAX)*size_t(INT_MAX)");
     size_t newrows = 1;
     while (nelems > newrows * limit) newrows <<= 10;

@@ -5,26 +5,34 @@
 
 namespace kx {
 
-MatConstIterator::MatConstIterator(const Mat* array) : m(array), elemSize(array->elemSize()) {
-    if (m->isContinuous() && !m->empty()) {
-        runStart = m->data;
-        runEnd = runStart + m->total() * elemSize;
-    }
-    seek(ptrdiff_t(0));
+MatConstIterator MatConstIterator::overRuns(const Mat* m, bool atEnd) {
+    MatConstIterator it;
+    it.m = m;
+    it.elemSize = m->elemSize();
+    if (m->empty()) return it;
+    it.ptr = it.runStart = m->data;
+    it.runEnd = it.runStart + (m->isContinuous() ? m->total() : m->size[m->dims - 1]) * it.elemSize;
+    if (atEnd) it.seek(static_cast<ptrdiff_t>(m->total()));
+    return it;
 }
 
 Point MatConstIterator::pos() const {
     if (!m || m->empty()) return {};
     KX_DbgAssert(m->dims <= 2);
-    const size_t ofs = ptr - m->data, y = ofs / m->step[0];
-    return {static_cast<int>((ofs - y * m->step[0]) / elemSize), static_cast<int>(y)};
+    int idx[KX_MAX_DIM];
+    pos(idx);
+    return {idx[1], idx[0]};
 }
 
+// The place of a run gives the outer indices, that of the element in its run the last one: rows may overlap.
 void MatConstIterator::pos(int* _idx) const {
     KX_Assert(m != 0 && _idx);
-    size_t ofs = ptr - m->data;
-    for (int i = 0; i < m->dims; i++) {
-        const size_t v = m->empty() ? 0 : ofs / m->step[i];
+    const int last = m->dims - 1;
+    const bool oneRun = m->isContinuous();
+    size_t ofs = (oneRun ? ptr : runStart) - m->data;
+    for (int i = 0; i <= last; i++) {
+        if (i == last && !oneRun) ofs = ptr - runStart;
+        const size_t v = m->step[i] && !m->empty() ? ofs / m->step[i] : 0;
         ofs -= v * m->step[i];
         _idx[i] = static_cast<int>(v);
     }
@@ -33,14 +41,17 @@ void MatConstIterator::pos(int* _idx) const {
 ptrdiff_t MatConstIterator::lpos() const {
     if (!m || m->empty()) return 0;
     if (m->isContinuous()) return (ptr - runStart) / static_cast<ptrdiff_t>(elemSize);
-    size_t ofs = ptr - m->data;
+    int idx[KX_MAX_DIM];
+    pos(idx);
     ptrdiff_t result = 0;
-    for (int i = 0; i < m->dims; i++) {
-        const size_t v = ofs / m->step[i];
-        ofs -= v * m->step[i];
-        result = result * m->size[i] + static_cast<ptrdiff_t>(v);
-    }
+    for (int i = 0; i < m->dims; i++) result = result * m->size[i] + idx[i];
     return result;
+}
+
+MatConstIterator MatConstIterator::inNextRun(MatConstIterator it, int direction) {
+    it.ptr -= direction * static_cast<ptrdiff_t>(it.elemSize);
+    it.seek(direction, true);
+    return it;
 }
 
 void MatConstIterator::seek(ptrdiff_t ofs, bool relative) {
@@ -49,9 +60,8 @@ void MatConstIterator::seek(ptrdiff_t ofs, bool relative) {
         return;
     }
     if (m->isContinuous()) {
-        const ptrdiff_t count = (runEnd - runStart) / static_cast<ptrdiff_t>(elemSize);
-        const ptrdiff_t at = relative ? lpos() + ofs : ofs;
-        ptr = runStart + std::clamp<ptrdiff_t>(at, 0, count) * static_cast<ptrdiff_t>(elemSize);
+        const ptrdiff_t size = static_cast<ptrdiff_t>(elemSize), before = relative ? ptr - runStart : 0;
+        ptr = runStart + std::clamp<ptrdiff_t>(before + ofs * size, 0, runEnd - runStart);
         return;
     }
     if (relative) ofs += lpos();
@@ -120,7 +130,7 @@ void NAryMatIterator::init(const Mat** _arrays, Mat* _planes, uchar** _ptrs, int
         }
         if (!A.isContinuous()) {
             int j = A.dims - 1;
-            while (j > d1 && A.step[j] * A.size[j] >= A.step[j - 1]) j--;
+            while (j > d1 && A.step[j] * A.size[j] == A.step[j - 1]) j--;
             outerDims = std::max(outerDims, j);
         }
     }

@@ -120,6 +120,10 @@ void SparseMat::eraseAt(const int* idx, size_t hashval) {
     const Place p = locate(idx, hashval);
     if (p.node) removeNode(p.bucket, p.node, p.previous);
 }
+void SparseMat::erase(int i0, const size_t* hashval) {
+    KX_Assert(hdr && hdr->dims == 1);
+    eraseAt(&i0, hashval ? *hashval : static_cast<size_t>(i0));
+}
 void SparseMat::erase(int i0, int i1, const size_t* hashval) {
     KX_Assert(hdr && hdr->dims == 2);
     const int idx[] = {i0, i1};
@@ -205,7 +209,7 @@ SparseMatConstIterator& SparseMatConstIterator::operator++() {
     return *this;
 }
 
-SparseMat::SparseMat(const Mat& m) {
+SparseMat::SparseMat(const Mat& m) : SparseMat() {
     create(m.dims, m.size.p, m.type());
     const size_t esz = m.elemSize();
     static constexpr uchar zeros[256] = {};

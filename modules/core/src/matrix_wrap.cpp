@@ -546,7 +546,7 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
     constexpr const char* self = "create";
     const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     if (allowTransposed) {
-        if (!m.isContinuous()) {
+        if (hasData(m) && !m.isContinuous()) {
             require(!out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
             m.release();
         }
@@ -590,7 +590,7 @@ void _OutputArray::create(Size _sz, int mtype, int i, bool allowTransposed, Dept
     if (isArray(k) && i < 0 && !allowTransposed && fixedDepthMask == 0) {
         return withHeader(k, obj, sz, i, __func__, [&](auto& m) {
             const bool host = k == MAT;
-            KX_RequireIn("create", !fixedSize() || m.size() == _sz, Error::AssertionFailed,
+            KX_RequireIn("create", !fixedSize() || (m.dims <= 2 && m.size() == _sz), Error::AssertionFailed,
                          host ? "!fixedSize() || ((Mat*)obj)->size.operator()() == _sz"
                               : "!fixedSize() || ((UMat*)obj)->size.operator()() == _sz");
             KX_RequireIn("create", !fixedType() || m.type() == mtype, Error::AssertionFailed,
@@ -606,7 +606,7 @@ void _OutputArray::create(Size _sz, int mtype, int i, bool allowTransposed, Dept
 void _OutputArray::create(int _rows, int _cols, int mtype, int i, bool allowTransposed,
                           DepthMask fixedDepthMask) const {
     if (isArray(kind()) && i < 0 && !allowTransposed && fixedDepthMask == 0 && fixedSize()) {
-        KX_Check(size() == Size(_cols, _rows),
+        KX_Check(dims() <= 2 && size() == Size(_cols, _rows),
                  kind() == MAT ? "!fixedSize() || ((Mat*)obj)->size.operator()() == Size(_cols, _rows)"
                                : "!fixedSize() || ((UMat*)obj)->size.operator()() == Size(_cols, _rows)");
     }
@@ -625,6 +625,7 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
     mtype = KX_MAT_TYPE(mtype);
     const int k = kind(), type0 = KX_MAT_TYPE(flags);
     if (isArray(k) || (isList(k) && i >= 0)) {
+        KX_Check(isArray(k) || k == STD_ARRAY_MAT || i < listLength(k, obj, sz), "i < (int)v.size()");
         return withHeader(k, obj, sz, i, __func__,
                           [&](auto& m) { createArray(m, *this, d, sizes, mtype, allowTransposed, fixedDepthMask); });
     }
@@ -786,13 +787,16 @@ void _OutputArray::setTo(const _InputArray& value, const _InputArray& mask) cons
     }
 }
 
+// An array whose size or type is fixed keeps its buffer and receives the elements.
+
 void _OutputArray::assign(const Mat& m) const {
     switch (kind()) {
         case MAT:
+            if (fixedSize() || (fixedType() && type() != m.type())) return m.copyTo(*this);
             *static_cast<Mat*>(obj) = m;
             return;
         case UMAT:
-            return m.copyTo(*static_cast<UMat*>(obj));
+            return m.copyTo(*this);
         case MATX_VALUE: {
             const Mat block = getMat();
             return m.copyTo(block);
@@ -805,10 +809,11 @@ void _OutputArray::assign(const Mat& m) const {
 void _OutputArray::assign(const UMat& m) const {
     switch (kind()) {
         case UMAT:
+            if (fixedSize()) return m.copyTo(*this);
             *static_cast<UMat*>(obj) = m;
             return;
         case MAT:
-            return m.getMat(READ_ACCESS).copyTo(*static_cast<Mat*>(obj));
+            return m.copyTo(*this);
         case MATX_VALUE:
             return assign(m.getMat(READ_ACCESS));
         default:

@@ -80,12 +80,12 @@ void swap(UMat& a, UMat& b) {  // usage flags stay with their headers
     std::swap(a.offset, b.offset);
 }
 
-UMat::UMat(const UMat& m, const Range& rowRange, const Range& colRange) : UMat() {
+UMat::UMat(const UMat& m, const Range& rowRange, const Range& colRange) : UMat(m) {
     header::viewOfRows(*this, m, rowRange, colRange, __func__);
 }
-UMat::UMat(const UMat& m, const Rect& roi) : UMat() { header::viewOfRect(*this, m, roi, __func__); }
-UMat::UMat(const UMat& m, const Range* ranges) : UMat() { header::viewOfRanges(*this, m, ranges, __func__); }
-UMat::UMat(const UMat& m, const std::vector<Range>& ranges) : UMat() {
+UMat::UMat(const UMat& m, const Rect& roi) : UMat(m) { header::viewOfRect(*this, m, roi, __func__); }
+UMat::UMat(const UMat& m, const Range* ranges) : UMat(m) { header::viewOfRanges(*this, m, ranges, __func__); }
+UMat::UMat(const UMat& m, const std::vector<Range>& ranges) : UMat(m) {
     KX_Check(static_cast<int>(ranges.size()) == m.dims, "(int)ranges.size() == d");
     header::viewOfRanges(*this, m, ranges.data(), __func__);
 }
@@ -135,15 +135,15 @@ void UMat::create(int d, const int* _sizes, int type_, UMatUsageFlags usage) {
     if (u && header::matches(*this, d, _sizes, type_)) return;
     header::checkBytes(d, _sizes, type_);
 
-    int sizes[KX_MAX_DIM];  // `_sizes` may be the header's own, which are about to be cleared
-    std::copy(_sizes, _sizes + d, sizes);
+    int copy[KX_MAX_DIM];
+    _sizes = header::keptSizes(*this, d, _sizes, copy);
     release();
     if (d == 0) return;
     flags = type_ | Mat::HEADER_MAGIC;
-    setSize(*this, d, sizes, nullptr, true);
+    setSize(*this, d, _sizes, nullptr, true);
     offset = 0;
     if (total() > 0) {
-        u = header::allocateBuffer(*this, allocator, usageFlags);
+        u = header::allocateBuffer(*this, nullptr, allocator, usageFlags, __func__);
         detail::addRefs(u, detail::DeviceRef);
         KX_Check(step[dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(flags)),
                  "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
@@ -190,7 +190,6 @@ void UMat::copyTo(OutputArray _dst) const {
     if (_dst.isUMat()) {
         const UMat dst = _dst.getUMat();
         KX_Assert(dst.u);
-        if (dst.u == src.u && dst.offset == src.offset) return;
         if (dst.u->managingAllocator == src.u->managingAllocator) {
             dst.ndoffset(dstofs);
             dstofs[last] *= elemSize();
@@ -219,6 +218,18 @@ UMat& UMat::setTo(InputArray value, InputArray mask) {
     return *this;
 }
 
+UMat UMat::clone() const {
+    UMat copy;
+    copyTo(copy);
+    return copy;
+}
+
+UMat UMat::t() const {
+    UMat result;
+    transpose(*this, result);
+    return result;
+}
+
 UMat UMat::mul(InputArray m, double scale) const {
     UMat result;
     multiply(*this, m, result, scale);
@@ -239,6 +250,12 @@ UMat UMat::zeros(int ndims, const int* sizes, int type_) { return UMat(ndims, si
 UMat UMat::ones(int rows_, int cols_, int type_) { return UMat(rows_, cols_, type_, Scalar(1)); }
 UMat UMat::ones(Size size_, int type_) { return ones(size_.height, size_.width, type_); }
 UMat UMat::ones(int ndims, const int* sizes, int type_) { return UMat(ndims, sizes, type_) = Scalar(1); }
+UMat UMat::eye(int rows_, int cols_, int type_) {
+    UMat m(rows_, cols_, type_);
+    setIdentity(m);
+    return m;
+}
+UMat UMat::eye(Size size_, int type_) { return eye(size_.height, size_.width, type_); }
 
 Mat UMat::getMat(AccessFlag access) const {
     if (!u) return Mat();
@@ -280,14 +297,12 @@ UMat Mat::getUMat(AccessFlag access, UMatUsageFlags usage) const {
     }
 
     access = access | READ_ACCESS | WRITE_ACCESS;
-    MatAllocator* const fallback = getDefaultAllocator();
-    UMatData* record = (allocator ? allocator : fallback)
-                           ->allocate(dims, size.p, type(), data, const_cast<size_t*>(step.p), access, usage);
+    UMatData* record = header::allocateBuffer(*this, data, allocator, usage, __func__);
     UMat result;
     detail::addRefs(record, detail::DeviceRef);
     result.u = record;  // from here on `result` gives the record back if anything fails
-    size_t extent = elemSize();
-    for (int i = 0; i < dims; i++) extent += (size[i] - 1) * step[i];
+    size_t extent = total() ? elemSize() : 0;
+    for (int i = 0; i < dims && extent; i++) extent += (size[i] - 1) * step[i];
     record->byteSize = extent;  // without the padding behind the last row
 
     bool allocated = false;
@@ -296,7 +311,7 @@ UMat Mat::getUMat(AccessFlag access, UMatUsageFlags usage) const {
     } catch (const Exception& e) {
         std::fprintf(stderr, "Exception: %s\n", e.what());
     }
-    if (!allocated) allocated = fallback->allocate(record, access, usage);
+    if (!allocated) allocated = getDefaultAllocator()->allocate(record, access, usage);
     KX_Assert(allocated);
     if (u) {
         detail::addRefs(u, detail::HostRef + detail::DeviceRef);

@@ -30,6 +30,10 @@ TEST(Cuda, SizesOutputs) {
     EXPECT_EQ(m.data, data);
     EXPECT_EQ(m.size(), Size(2, 2));
     EXPECT_FALSE(m.isContinuous());
+    Mat grown = m;
+    grown.resize(3);
+    grown.push_back(grown);
+    EXPECT_NE(grown.data, data) << "the rows behind belong to the whole array";
     cuda::ensureSizeIsEnough(4, 4, KX_32F, m);
     EXPECT_EQ(m.data, data);
     cuda::createContinuous(2, 8, KX_32F, m);

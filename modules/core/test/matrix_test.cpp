@@ -69,6 +69,16 @@ TEST(Mat, RefusesWhatItCannotHold) {
     EXPECT_ERROR(-13, "Step must be a multiple of esz1", Mat(2, huge + 0, KX_32F, buffer, steps));
 }
 
+TEST(Mat, TakesANumberAsAValue) {
+    EXPECT_EQ(Mat(2, 2, KX_8U, 0).at<uchar>(1, 1), 0) << "0 is no null pointer here";
+    EXPECT_EQ(Mat(std::vector<int>{2, 3, 4}, KX_32F, 1.5).at<float>(1, 2, 3), 1.5f);
+    EXPECT_EQ((Mat_<float>(2, 2, 0)(1, 1)), 0);
+    Mat_<float> m;
+    m.push_back(1);  // not an int
+    EXPECT_EQ(m.type(), KX_32F);
+    EXPECT_NE(Mat(std::vector<int>{1, 2}).u, nullptr) << "the elements of a temporary are copied";
+}
+
 TEST(Mat, ContinuityIsExact) {
     uchar buffer[64] = {};
     EXPECT_TRUE(Mat(4, 4, KX_8U, buffer).isContinuous());
@@ -77,6 +87,11 @@ TEST(Mat, ContinuityIsExact) {
     EXPECT_TRUE(Mat(1, 4, KX_8U, buffer, 9).isContinuous());
     EXPECT_TRUE(Mat(65536, 32767, KX_8U, buffer).isContinuous());
     EXPECT_FALSE(Mat(65536, 32768, KX_8U, buffer).isContinuous()) << "too many values for an int";
+    Mat padded(3, 5, KX_8U, buffer, 16);
+    padded.pop_back(2);
+    EXPECT_TRUE(padded.isContinuous());
+    padded.resize(3);
+    EXPECT_FALSE(padded.isContinuous());
 }
 
 TEST(Mat, ViewsKnowTheirPlace) {
@@ -211,6 +226,13 @@ TEST(Mat, IteratesViewsInOrder) {
     std::sort(view.begin(), view.end(), std::greater<int>());
     EXPECT_EQ(view(0, 0), expected.back());
     for (int v : Mat_<int>()) FAIL() << v;
+
+    const int signal[] = {1, 2, 3, 4, 5};
+    const Mat_<int> windows = Mat(3, 3, KX_32S, const_cast<int*>(signal), sizeof(int));  // rows that overlap
+    EXPECT_EQ(std::vector<int>(windows.begin(), windows.end()), (std::vector<int>{1, 2, 3, 2, 3, 4, 3, 4, 5}));
+    const Mat* arrays[] = {&windows};
+    uchar* ptrs[1];
+    EXPECT_EQ(NAryMatIterator(arrays, ptrs, 1).planeSize, 3u);
 }
 
 TEST(NAryMatIterator, MergesWhatEveryArrayStoresWithoutGaps) {
@@ -237,6 +259,7 @@ TEST(NAryMatIterator, MergesWhatEveryArrayStoresWithoutGaps) {
 struct CountingAllocator : MatAllocator {
     UMatData* allocate(int dims, const int* sizes, int type, void* data, size_t* step, AccessFlag access,
                        UMatUsageFlags usage) const override {
+        if (data) return nullptr;  // adopts no foreign memory
         if (failing) KX_Error(Error::NoMemory, "no more");
         UMatData* u = Mat::getStdAllocator()->allocate(dims, sizes, type, data, step, access, usage);
         u->managingAllocator = this;
@@ -258,6 +281,7 @@ TEST(Mat, FallsBackToTheDefaultAllocator) {
     m.allocator = &allocator;
     m.create(2, 2, KX_8U);
     EXPECT_EQ(allocator.live, 1);
+    EXPECT_EQ(m.getUMat(READ_ACCESS).rows, 2);
     allocator.failing = true;
     EXPECT_NO_THROW(m.create(3, 3, KX_8U));
     EXPECT_EQ(m.rows, 3);

@@ -104,6 +104,11 @@ TEST(OutputArray, CreatesWhatTheCallerWraps) {
     EXPECT_EQ(vv.size(), 3u);
     EXPECT_EQ(vv[2].size(), 5u);
 
+    Mat_<float> roots;
+    _OutputArray(roots).create(3, 1, KX_64F, -1, true, _OutputArray::DEPTH_MASK_FLT);
+    EXPECT_EQ(roots.size(), Size(1, 3)) << "nothing to transpose yet";
+    EXPECT_EQ(roots.type(), KX_32F);
+
     std::vector<Mat_<float>> typed;
     _OutputArray(typed).create(2, 1, KX_32F);
     EXPECT_EQ(typed[1].type(), KX_32F);
@@ -123,6 +128,12 @@ TEST(OutputArray, LeavesWhatIsFixed) {
     EXPECT_ERROR(-215, "!fixedSize() || ((Mat*)obj)->size.operator()() == _sz", out.create(Size(3, 4), KX_8U));
     EXPECT_ERROR(-215, "!fixedType() || ((Mat*)obj)->type() == mtype", out.create(3, 4, KX_8S));
     EXPECT_ERROR(-215, "!fixedSize()", out.release());
+    const Mat cube(std::vector<int>{3, 4, 5}, KX_8U);
+    EXPECT_THROW(_OutputArray(cube).create(3, 4, KX_8U), Exception);
+
+    Mat whole(4, 4, KX_8U, 0);
+    _OutputArray(whole(Rect(1, 1, 2, 2))).assign(Mat(2, 2, KX_8U, 7));
+    EXPECT_EQ(whole.at<uchar>(2, 2), 7) << "a view receives the elements";
     Scalar s;
     _OutputArray(s).create(4, 1, KX_64F);
     EXPECT_THROW(_OutputArray(s).create(1, 4, KX_64F), Exception);

@@ -30,6 +30,22 @@ TEST(UMat, CopiesBetweenKindsOfArrays) {
     EXPECT_TRUE(result.empty());
     EXPECT_EQ(UMat::ones(2, 2, KX_8UC3).getMat(READ_ACCESS).at<Vec3b>(1, 1), Vec3b(1, 0, 0));
     EXPECT_EQ(UMat::diag(device.row(0)).getMat(READ_ACCESS).at<int>(2, 2), 3);
+    EXPECT_EQ(device.t().getMat(READ_ACCESS).at<int>(2, 0), 3);
+    const Mat unit = UMat::eye(2, 3, KX_8UC2).getMat(READ_ACCESS);
+    EXPECT_EQ(unit.at<Vec2b>(1, 1), Vec2b(1, 0));
+    EXPECT_EQ(unit.at<Vec2b>(1, 2), Vec2b());
+}
+
+TEST(UMat, CopiesWithinOneBuffer) {
+    const Mat_<int> host{{0, 1, 2}, {3, 4, 5}, {6, 7, 8}};
+    UMat device = host.clone().getUMat(READ_ACCESS | WRITE_ACCESS);
+    const Mat view = device.getMat(READ_ACCESS);
+    device.rowRange(0, 2).copyTo(device.rowRange(1, 3));
+    EXPECT_EQ(view.at<int>(2, 0), 3) << "a row is read before it is overwritten";
+    device.col(0).copyTo(device.diag());  // from the same first element on
+    EXPECT_EQ(view.at<int>(2, 2), 3);
+    device.rowRange(0, 2).copyTo(view.rowRange(1, 3));
+    EXPECT_EQ(view.at<int>(2, 1), 0);
 }
 
 TEST(UMatData, LocksOnceAThread) {
