@@ -19,6 +19,7 @@
 #include "kestrix2/core/hal/channels.hpp"
 #include "kestrix2/core/hal/convert.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
+#include "kestrix2/core/hal/norm.hpp"
 #include "kestrix2/core/logging.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/core/mat.hpp"

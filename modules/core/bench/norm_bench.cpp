@@ -4,21 +4,28 @@
 using namespace kx;
 using namespace kx::bench;
 
+namespace {
+
+// Bytes of all values, floats from 0 to 1.
+Mat noise(int rows, int cols, int type) {
+    Mat m(rows, cols, type);
+    randu(m, Scalar::all(0), Scalar::all(m.depth() == KX_32F ? 1 : 256));
+    return m;
+}
+
+}  // namespace
+
 BENCH(norm) {
-    Mat noise(512, 512, KX_8UC3), mask(512, 512, KX_8U, Scalar(0));
-    for (int i = 0; i < 3 * 512 * 512; i++) noise.data[i] = static_cast<uchar>(i * 31 >> 2);
-    for (int i = 0; i < 512 * 512; i++) mask.data[i] = i * 7919 % 3 ? 255 : 0;
     const struct {
         const char* name;
         int code;
     } kinds[] = {{"INF", NORM_INF}, {"L1", NORM_L1}, {"L2", NORM_L2}},
       types[] = {{"8U", KX_8U}, {"8UC3", KX_8UC3}, {"32F", KX_32F}};
+    const Mat gray = noise(512, 512, KX_8U);
+    Mat mask;
+    compare(gray, 127, mask, CMP_GT);
     for (const auto& type : types) {
-        Mat src;
-        noise.reshape(1)(Rect(0, 0, 512 * KX_MAT_CN(type.code), 512))
-            .convertTo(src, type.code, type.code == KX_32F ? 1 / 255. : 1);
-        src = src.reshape(KX_MAT_CN(type.code));
-        const Mat other(src.size(), src.type(), Scalar::all(1));
+        const Mat src = noise(512, 512, type.code), other = noise(512, 512, type.code);
         for (const auto& kind : kinds) {
             const std::string name = std::string("norm ") + kind.name + " " + type.name;
             measure(name, copyOf(src), [&] { norm(src, kind.code); });
@@ -26,20 +33,15 @@ BENCH(norm) {
             measure(name + " of a difference", bytes(src, other), [&] { norm(src, other, kind.code); });
         }
     }
-    const Mat bytes = noise.reshape(1)(Rect(0, 0, 512, 512)).clone();
-    measure("norm HAMMING 8U", copyOf(bytes), [&] { norm(bytes, NORM_HAMMING); });
+    measure("norm HAMMING 8U", copyOf(gray), [&] { norm(gray, NORM_HAMMING); });
 }
 
 // The nearest of many: 1,000 queries among 10,000 vectors of 128 values, beside the plain triple loop.
 BENCH(batchDistance) {
     const int queries = 1000, count = 10000, length = 128;
-    Mat a(queries, length, KX_32F), b(count, length, KX_32F), dist(queries, count, KX_32F), nidx;
-    for (int i = 0; i < queries * length; i++) a.ptr<float>()[i] = static_cast<float>(i * 7919 % 1000) / 1000;
-    for (int i = 0; i < count * length; i++) b.ptr<float>()[i] = static_cast<float>(i % 1009) / 1009;
-    Mat bytesA, bytesB, ints(queries, count, KX_32S);
-    a.convertTo(bytesA, KX_8U, 255);
-    b.convertTo(bytesB, KX_8U, 255);
-
+    const Mat a = noise(queries, length, KX_32F), b = noise(count, length, KX_32F);
+    const Mat bytesA = noise(queries, length, KX_8U), bytesB = noise(count, length, KX_8U);
+    Mat dist(queries, count, KX_32F), ints(queries, count, KX_32S), nidx;
     const auto measurePairs = [&](const std::string& name, auto f) { measure(name, copyOf(dist), f); };
     measurePairs("batchDistance, plain loop", [&] {
         for (int i = 0; i < queries; i++)
