@@ -29,6 +29,11 @@ BENCH(arithm) {
         measure(on("add under a mask"), bytes(a, b, dst, mask), [&] { add(a, b, dst, mask); });
     }
 
+    const Mat gray(512, 512, KX_8U, Scalar(70));
+    Mat result(gray.size(), KX_8U);
+    measure("add a fraction 8U", bytes(gray, result), [&] { add(gray, 1.5, result); });
+    measure("multiply by a number 8U", bytes(gray, result), [&] { multiply(gray, 1.5, result); });
+
     const Mat color(512, 512, KX_8UC3, Scalar(10, 20, 30)), wide(512, 512, KX_16S, Scalar(7));
     Mat dst(color.size(), color.type()), mask(color.size(), KX_8U);
     measure("add a scalar 8UC3", bytes(color, dst), [&] { add(color, Scalar(1, 2, 3), dst); });

@@ -54,4 +54,7 @@ BENCH(lut) {
     for (int i = 0; i < 512 * 512; i++) src.data[i] = static_cast<uchar>(i * 7919 >> 5);
     measure("LUT 8U to 8U", bytes(src, dst), [&] { LUT(src, table, dst); });
     measure("LUT 8U to 32F", bytes(src, wideDst), [&] { LUT(src, wide, wideDst); });
+    const Mat color(512, 512, KX_8UC3, Scalar(10, 20, 30)), tables(1, 256, KX_8UC3, Scalar(1, 2, 3));
+    Mat colorDst(color.size(), KX_8UC3);
+    measure("LUT 8UC3, a table a channel", bytes(color, colorDst), [&] { LUT(color, tables, colorDst); });
 }

@@ -8,6 +8,7 @@
 #include "blocks.hpp"
 #include "copy.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
+#include "lut.hpp"
 #include "planes.hpp"
 
 namespace kx {
@@ -102,7 +103,63 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
         src1, op.scalar ? src1 : src2, dst, masked ? mask : dst);
 }
 
+constexpr int maxByteChannels = 4;
+
+// Whether an operation with a scalar is better done by runOnBytes: there are many bytes to convert, and what becomes of
+// one doesn't depend on its neighbours.
+bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
+    return src.elemSize1() == 1 && src.channels() <= maxByteChannels && src.total() * src.channels() >= 2000 &&
+           (src.type() != op.type || dst.type() != op.result) && op.kernel != addWeightedKernelTable[KX_64F] &&
+           op.kernel != absdiffKernelTable[KX_32S];
+}
+
+// Reads the results from a table, made of those for all 256 bytes. Mostly they follow a line, which is computed faster.
+void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Mat& dst) {
+    const int cn = src.channels(), type = src.type(), dtype = dst.type();
+    uchar bytes[256 * maxByteChannels], table[sizeof bytes * sizeof(double)], line[sizeof bytes];
+    for (int i = 0; i < 256 * cn; i++) bytes[i] = static_cast<uchar>(i / cn);
+    runInBlocks(op, Mat(1, 256, type, bytes), scalar, Mat(1, 256, dtype, table), Mat());
+
+    float slope[24], offset[24];
+    bool isLine = type == dtype && src.depth() == KX_8U;
+    if (isLine) {
+        uchar ends[2 * maxByteChannels] = {0, 0, 0, 0, 255, 255, 255, 255};
+        double results[2 * maxByteChannels];
+        runInBlocks(op, Mat(1, 2, type, ends + maxByteChannels - cn), scalar, Mat(1, 2, KX_64FC(cn), results), Mat());
+        for (int i = 0; i < 24; i++) {
+            const double first = results[i % cn], last = results[cn + i % cn];
+            slope[i] = static_cast<float>((last - first) / 255);
+            offset[i] = static_cast<float>(first + 0x1p-15);  // halves are rounded up
+        }
+        scaleBytes(bytes, line, 256 * cn, slope, offset);
+        isLine = std::memcmp(line, table, 256 * cn) == 0;
+    }
+
+    const int length = static_cast<int>(blockLength(KX_ELEM_SIZE(op.type)));
+    forPlanes(
+        [&](Plane<2> p) {
+            // A last block of less than 8 values is rounded in another way.
+            const int rest = p.width % length * cn < 8 ? p.width % length : 0;
+            p.width -= rest;
+            if (isLine) {
+                for (int y = 0; y < p.height; y++)
+                    scaleBytes(p.data[0] + y * p.step[0], p.data[1] + y * p.step[1], p.width * cn, slope, offset);
+            } else {
+                lookUp(p, cn, table, dst.elemSize1(), true);
+            }
+            const auto restOf = [&](int i, const Mat& m) {
+                return Mat(p.height, rest, m.type(), p.data[i] + p.width * m.elemSize(), p.step[i]);
+            };
+            if (rest) runInBlocks(op, restOf(0, src), scalar, restOf(1, dst), Mat());
+        },
+        src, dst);
+}
+
 void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
+    if (disturbs(dst, src1)) return run(op, src1.clone(), src2, dst, mask);
+    if (!op.scalar && disturbs(dst, src2)) return run(op, src1, src2.clone(), dst, mask);
+    if (disturbs(dst, mask)) return run(op, src1, src2, dst, mask.clone());
+    if (op.scalar && mask.empty() && isForBytes(op, src1, dst)) return runOnBytes(op, src1, src2, dst);
     if (op.scalar || !mask.empty() || src1.type() != op.type || src2.type() != op.type || dst.type() != op.result)
         return runInBlocks(op, src1, src2, dst, mask);
     forPlanes(
@@ -116,6 +173,12 @@ void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, 
 // Empty arrays agree whatever their number of dimensions, 0 or 2.
 bool sameSize(const Mat& a, const Mat& b) {
     return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
+}
+
+// The array of an operand. An empty vector has a type too.
+Mat getOperand(InputArray in) {
+    if (in.kind() == _InputArray::STD_VECTOR_VALUES && in.empty()) return Mat(in.size(), in.type());
+    return in.getMat();
 }
 
 // Whether two operands that keep their type are arrays to be taken element by element.
@@ -145,7 +208,8 @@ bool runDirectly(InputArray _src1, InputArray _src2, OutputArray _dst, const Bin
         return m.dims == 2 && m.rows == a.rows && m.cols == a.cols && m.type() == t;
     };
     const BinaryFunc kernel = table[bitwise ? 0 : KX_MAT_DEPTH(type)];
-    if (!fits(a, type) || !fits(b, type) || !fits(d, dtype) || !kernel) return false;
+    if (!fits(a, type) || !fits(b, type) || !fits(d, dtype) || !kernel || disturbs(d, a) || disturbs(d, b))
+        return false;
 
     int64 width = int64(a.cols) * (bitwise ? KX_ELEM_SIZE(type) : KX_MAT_CN(type));
     int height = a.rows;
@@ -189,7 +253,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         runDirectly(_src1, _src2, _dst, table.data(), false, params))
         return;
 
-    Mat src1 = _src1.getMat(), src2 = _src2.getMat();
+    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
     const Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
     const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
@@ -207,9 +271,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
 
     bool swapped = false;
     int depth2 = src2.depth();
-    if (arrays) {
-        KX_RequireIn("init", sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
-    } else {
+    if (!arrays) {
         swapped = isScalar1();
         KX_Require(swapped || isScalar2(), Error::UnmatchedSizes,
                    "The operation is neither 'array op array' (where arrays have the same size and the same number of "
@@ -219,6 +281,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
         const int n = src2.total() == 1 ? 1 : src1.channels();
         depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), n, src1.depth());
+        keepFrom(src2, _dst);
     }
 
     const int cn = src1.channels(), depth1 = src1.depth();
@@ -238,6 +301,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
     KX_Assert(func != 0);
+    KX_RequireIn("init", !arrays || sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
 
     const Mat dst = createUnder(mask, src1, _dst, KX_MAKETYPE(depth, cn));
     run({func, params, wtype, wtype, cn, !arrays, swapped}, src1, src2, dst, mask);
@@ -250,7 +314,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                bool bitwise) {
     if (_mask.kind() == _InputArray::NO_ARRAY && runDirectly(_src1, _src2, _dst, table, bitwise, nullptr)) return;
 
-    Mat src1 = _src1.getMat(), src2 = _src2.getMat();
+    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
     const Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
@@ -261,6 +325,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
             KX_Require(checkScalar(src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
                        "The operation is neither 'array op array' (where arrays have the same size and type), nor "
                        "'array op scalar', nor 'scalar op array'");
+        keepFrom(src2, _dst);
     }
     KX_Check(mask.empty() || ((mask.type() == KX_8U || mask.type() == KX_8S) && mask.size == src1.size),
              "(mtype == KX_8U || mtype == KX_8S) && _mask.sameSize(*psrc1)");
@@ -355,14 +420,16 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     const BinaryFunc func = cmpKernelTable[src1.depth()];
     KX_Assert(func != 0);
 
+    Mat value = arrays ? src2 : Mat(1, 1, src2.depth(), src2.data);  // the first number of a scalar counts
+    if (!arrays) keepFrom(value, _dst);
     const int cn = src1.channels(), dtype = KX_8UC(cn);
     const Mat dst = createLike(src1, _dst, dtype);
-    Mat value = arrays ? src2 : Mat(1, 1, src2.depth(), src2.data);  // the first number of a scalar counts
     int whole;
     if (!arrays && src1.depth() <= KX_32S) {
         // The number becomes an integer of the array's type, unless all elements compare alike.
         double v;
-        getConvertFunc(src2.depth(), KX_64F)(src2.data, 0, nullptr, 0, reinterpret_cast<uchar*>(&v), 0, 1, 1, nullptr);
+        getConvertFunc(value.depth(), KX_64F)(value.data, 0, nullptr, 0, reinterpret_cast<uchar*>(&v), 0, 1, 1,
+                                              nullptr);
         const auto [min, max] = integerRange[src1.depth()];
         const auto fill = [&dst](bool holds) { dst.reshape(1) = Scalar(holds ? 255 : 0); };
         const auto isOneOf = [op](auto... codes) { return ((op == codes) || ...); };

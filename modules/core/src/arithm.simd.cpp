@@ -179,22 +179,45 @@ void max(const Rows<T>& rows) {
 
 // ---- Comparison ----
 
+// The masks of 32 values, joined to bytes.
+template <class T, class Relation>
+inline simd::s8x32 compareVectors(const T* a, const T* b, Relation holds) {
+    using V = simd::Vec<T>;
+    const auto mask = [=](int i) { return holds(simd::load<V>(a + i), simd::load<V>(b + i)); };
+    if constexpr (sizeof(T) == 1)
+        return mask(0);
+    else if constexpr (sizeof(T) == 2)
+        return simd::narrow<simd::s8x32>(mask(0), mask(16));
+    else
+        return simd::narrow<simd::s8x32>(mask(0), mask(8), mask(16), mask(24));
+}
+
+template <class T, class Relation>
+void compareValues(const Rows<T, uchar>& rows, Relation holds) {
+    rows.each([=](const T* a, const T* b, uchar* d, int width) {
+        int x = 0;
+        if constexpr (sizeof(T) <= 4)
+            for (; x <= width - 32; x += 32) simd::store(d + x, compareVectors(a + x, b + x, holds));
+        forValues(x, width, [=](int i) { d[i] = holds(a[i], b[i]) ? 255 : 0; });
+    });
+}
+
 template <class T>
 void cmp(const Rows<T, uchar>& r, int cmpop) {
     switch (cmpop) {
         case CMP_EQ:
-            return r.apply([](T a, T b) -> uchar { return a == b ? 255 : 0; });
+            return compareValues(r, [](auto a, auto b) { return a == b; });
         case CMP_LT:
-            return r.apply([](T a, T b) -> uchar { return a < b ? 255 : 0; });
+            return compareValues(r, [](auto a, auto b) { return a < b; });
         case CMP_LE:
-            return r.apply([](T a, T b) -> uchar { return a <= b ? 255 : 0; });
+            return compareValues(r, [](auto a, auto b) { return a <= b; });
         case CMP_GT:
         case CMP_GE:
             return cmp<T>({r.src2, r.step2, r.src1, r.step1, r.dst, r.step, r.width, r.height},
                           cmpop == CMP_GT ? CMP_LT : CMP_LE);
         default:
             KX_RequireIn("cmp_loop", cmpop == CMP_NE, Error::AssertionFailed, "cmpop == CMP_NE");
-            return r.apply([](T a, T b) -> uchar { return a != b ? 255 : 0; });
+            return compareValues(r, [](auto a, auto b) { return a != b; });
     }
 }
 
@@ -354,6 +377,22 @@ void addWeighted(const Rows<T>& rows, const double* weights) {
 
 }  // namespace
 }  // namespace kernels
+
+void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24], const float (&offset)[24]) {
+    using simd::f32x8;
+    f32x8 a[3], b[3];
+    for (int k = 0; k < 3; k++) {
+        a[k] = simd::load<f32x8>(slope + 8 * k);
+        b[k] = simd::load<f32x8>(offset + 8 * k);
+    }
+    forBlocks<3 * convert::kBlock>(src, dst, width, [&](const uchar* s, uchar* d) {
+        for (int i = 0; i < 3; i++) {
+            convert::Floats f = convert::loadFloats(s + i * convert::kBlock);
+            for (int k = 0; k < 4; k++) f.v[k] = fma(f.v[k], a[(4 * i + k) % 3], b[(4 * i + k) % 3]);
+            convert::storeValues(d + i * convert::kBlock, f);
+        }
+    });
+}
 
 // ---- Entry points ----
 

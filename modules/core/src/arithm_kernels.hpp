@@ -14,4 +14,7 @@ extern const KernelTable cmpKernelTable;                                    // i
 extern const KernelTable mulKernelTable, divKernelTable, recipKernelTable;  // double: the scale
 extern const KernelTable addWeightedKernelTable;                            // double: alpha, beta, gamma
 
+// Bytes times a slope plus an offset, rounded. Both repeat after 24 values, so that 1 to 4 channels may have their own.
+void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24], const float (&offset)[24]);
+
 }  // namespace kx

@@ -62,7 +62,7 @@ void toIntegers(const Mat& bound, int cn, int* out) {
 
 void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) {
     KX_Check(!_src.empty(), "! _src.empty()");
-    const Mat src = _src.getMat();
+    Mat src = _src.getMat();
     Mat lb = _lb.getMat(), ub = _ub.getMat();
     const int kind = _src.kind(), type = src.type(), depth = src.depth(), cn = src.channels();
     const auto isScalar = [&](const Mat& bound, int boundKind, const char* otherwise) {
@@ -79,8 +79,14 @@ void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) 
     KX_Assert(lbScalar == ubScalar);
     const RangeFunc func = inRangeKernelTable[depth];
     KX_Assert(func != 0);
+    if (lbScalar) {
+        keepFrom(lb, _dst);
+        keepFrom(ub, _dst);
+    }
 
     const Mat dst = createLike(src, _dst, KX_8U);
+    for (Mat* m : {&src, &lb, &ub})
+        if (disturbs(dst, *m)) *m = m->clone();
     const size_t esz = src.elemSize(), vectors = (blockLength(esz) + 31) & ~size_t(31);
     const size_t length = std::min(vectors, src.total());
     Scratch<3> buffer(length * esz);

@@ -1,67 +1,83 @@
 // Look-up tables move elements without reading them, so kernels know only their size.
-#include "kestrix2/core/lut.hpp"
+#include "lut.hpp"
 
-#include "planes.hpp"
+#include <utility>
+
+#include "interleave.hpp"
+#include "kestrix2/core/lut.hpp"
 #include "row_walk.hpp"
-#include "simd.hpp"
 
 namespace kx {
 
 namespace {
 
-// n values of one table, or pixels of one table for each of cn channels.
-using LutFunc = void (*)(const uchar* src, const void* lut, void* dst, int n, int cn);
+using Kernel = void (*)(const Plane<2>& p, const uchar* table, int cn);
 
-template <class T>
-void mapValues(const uchar* src, const void* lut, void* dst, int n, int) {
-    const T* const table = static_cast<const T*>(lut);
-    T* const out = static_cast<T*>(dst);
-    KX_INDEPENDENT
-    for (int i = 0; i < n; i++) out[i] = table[src[i]];
+// f(src, dst) for every row.
+template <class T, class F>
+void forRows(const Plane<2>& p, F f) {
+    for (int y = 0; y < p.height; y++) f(p.data[0] + y * p.step[0], reinterpret_cast<T*>(p.data[1] + y * p.step[1]));
 }
 
+// Pixels of CN channels with a table for each, or of any number for 0.
+template <class T, int CN>
+void mapPixels(const Plane<2>& p, const uchar* table, int cn) {
+    forRows<T>(p, [n = CN ? CN : cn, width = p.width, t = reinterpret_cast<const T*>(table)](const uchar* s, T* d) {
+        KX_INDEPENDENT
+        for (int i = 0; i < width; i++)
+            for (int k = 0; k < n; k++) d[i * n + k] = t[s[i * n + k] * n + k];
+    });
+}
+
+// The same for values of one byte, in vectors.
+template <int CN>
+void mapBytes(const Plane<2>& p, const uchar* table, int) {
+    uchar channels[CN][256];
+    for (int i = 0; i < 256; i++)
+        for (int k = 0; k < CN; k++) channels[k][i] = table[i * CN + k];
+    const auto tables = [&]<int... K>(std::integer_sequence<int, K...>) {
+        return std::array{simd::ByteTable(channels[K])...};
+    }
+    (std::make_integer_sequence<int, CN>());
+    forRows<uchar>(p, [&](const uchar* src, uchar* dst) {
+        forBlocks<32 * CN>(src, dst, p.width * CN, [&](const uchar* s, uchar* d) {
+            simd::u8x32 v[CN];
+            simd::loadChannels(s, v);
+            for (int k = 0; k < CN; k++) v[k] = tables[k][v[k]];
+            simd::storeChannels(d, v);
+        });
+    });
+}
+
+template <class T>
+constexpr Kernel kernels[] = {mapPixels<T, 0>, mapPixels<T, 1>, mapPixels<T, 2>, mapPixels<T, 3>, mapPixels<T, 4>};
 template <>
-void mapValues<uchar>(const uchar* src, const void* lut, void* dst, int n, int) {
-    const simd::ByteTable table(static_cast<const uchar*>(lut));
-    forBlocks<32>(src, static_cast<uchar*>(dst), n,
-                  [&](const uchar* s, uchar* d) { simd::store(d, table[simd::load<simd::u8x32>(s)]); });
-}
-
-template <class T>
-void mapPixels(const uchar* src, const void* lut, void* dst, int n, int cn) {
-    const T* const table = static_cast<const T*>(lut);
-    T* out = static_cast<T*>(dst);
-    for (int i = 0; i < n; i++, src += cn, out += cn)
-        for (int k = 0; k < cn; k++) out[k] = table[src[k] * cn + k];
-}
-
-template <class T>
-constexpr LutFunc kernels[2] = {mapValues<T>, mapPixels<T>};
+constexpr Kernel kernels<uchar>[] = {mapPixels<uchar, 0>, mapBytes<1>, mapBytes<2>, mapBytes<3>, mapBytes<4>};
 
 }  // namespace
+
+void lookUp(const Plane<2>& p, int cn, const uchar* table, size_t esz1, bool perChannel) {
+    const Kernel* const byChannels = esz1 == 1   ? kernels<uchar>
+                                     : esz1 == 2 ? kernels<ushort>
+                                     : esz1 == 4 ? kernels<int>
+                                                 : kernels<int64>;
+    if (perChannel)
+        byChannels[cn <= 4 ? cn : 0](p, table, cn);
+    else
+        byChannels[1]({{p.data[0], p.data[1]}, {p.step[0], p.step[1]}, p.width * cn, p.height}, table, 1);
+}
 
 void LUT(InputArray _src, InputArray _lut, OutputArray _dst) {
     const int cn = _src.channels(), depth = _src.depth(), lutcn = _lut.channels();
     KX_Assert((lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() &&
               (depth == KX_8U || depth == KX_8S));
-    static constexpr const LutFunc* byDepth[KX_DEPTH_MAX] = {kernels<uchar>,  kernels<uchar>, kernels<ushort>,
-                                                             kernels<ushort>, kernels<int>,   kernels<int>,
-                                                             kernels<int64>,  nullptr};
-    const LutFunc* func = byDepth[_lut.depth()];
-    KX_Assert(func != 0);
+    KX_Check(_lut.depth() != KX_16F, "func != 0");
 
     const Mat src = _src.getMat();
     Mat lut = _lut.getMat();
     const Mat dst = createLike(src, _dst, KX_MAKETYPE(lut.depth(), cn));
     if (dst.data == lut.data || disturbs(dst, lut)) lut = lut.clone();
-
-    const bool perChannel = lutcn > 1;
-    const auto perRow = [&](const Plane<2>& p) {
-        for (int y = 0; y < p.height; y++)
-            func[perChannel](p.data[0] + y * p.step[0], lut.data, p.data[1] + y * p.step[1],
-                             perChannel ? p.width : p.width * cn, cn);
-    };
-    forPlanes(perRow, src, dst);
+    forPlanes([&](const Plane<2>& p) { lookUp(p, cn, lut.data, lut.elemSize1(), lutcn > 1); }, src, dst);
 }
 
 }  // namespace kx

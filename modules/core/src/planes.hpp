@@ -16,9 +16,9 @@ struct Plane {
     int height;
 };
 
-// Calls f(Plane) for all elements of the arrays: once for up to two dimensions, with a single row if none has a gap.
-// The bytes of a row fit an int. Rows too long for that are cut, at a multiple of 64 elements so that no block of a
-// kernel is.
+// Calls f(Plane) for all elements of the arrays: once for up to two dimensions, with a single row if none has a gap and
+// an int can count its values. The bytes of a row fit an int. Rows too long for that are cut, at a multiple of 64
+// elements so that no block of a kernel is.
 template <class F, class... M>
 void forPlanes(F f, const M&... m) {
     constexpr int n = sizeof...(M);
@@ -29,7 +29,8 @@ void forPlanes(F f, const M&... m) {
     int d = a.dims - 1;  // the dimensions from here on lie within a row
     size_t width = a.size[d];
     const auto gapless = [&](int i) { return a.size[i] == 1 || ((m.step[i] == width * m.elemSize()) && ...); };
-    while (d > 0 && gapless(d - 1)) width *= a.size[--d];
+    const auto countable = [&](int i) { return width * a.size[i] * a.channels() < INT_MAX; };
+    while (d > 0 && gapless(d - 1) && countable(d - 1)) width *= a.size[--d];
 
     const size_t esz = std::max({m.elemSize()...}),
                  most = width * esz <= INT_MAX ? width : (INT_MAX / esz) & ~size_t(63);
@@ -57,9 +58,12 @@ void forPlanes(F f, const M&... m) {
 
 // Makes `out` an array and returns it in just this shape: a vector that takes a column would else appear as a row.
 inline Mat createAs(OutputArray out, int dims, const int* sizes, int type) {
-    out.create(dims, sizes, type);
+    if (dims == 0 && out.kind() == _InputArray::STD_VECTOR_VALUES)
+        out.create(Size(), type);
+    else
+        out.create(dims, sizes, type);
     const Mat m = out.getMat();
-    return dims == 2 && m.rows != sizes[0] ? m.reshape(0, sizes[0]) : m;
+    return dims == 2 && m.rows != sizes[0] && !m.empty() ? m.reshape(0, sizes[0]) : m;
 }
 inline Mat createAs(OutputArray out, int rows, int cols, int type) {
     const int sizes[] = {rows, cols};
@@ -76,15 +80,20 @@ inline Mat createLike(const Mat& m, OutputArray out, int type) {
 }
 
 // Whether writing an element of `out` may change another one of `in`, which must then be read from a copy. Arrays that
-// coincide element by element don't disturb each other.
+// coincide element by element don't disturb each other, nor do views that lie side by side in one image.
 inline bool disturbs(const Mat& out, const Mat& in) {
+    if (in.u != out.u && in.u && out.u) return false;
+    if (in.empty() || out.empty()) return false;
+    if (in.data == out.data) return in.dims != out.dims || !std::equal(in.step.p, in.step.p + in.dims, out.step.p);
     const auto end = [](const Mat& m) {
         const uchar* p = m.data + m.elemSize();
         for (int i = 0; i < m.dims; i++) p += (m.size[i] - 1) * m.step[i];
         return p;
     };
-    if (in.empty() || out.empty() || in.data >= end(out) || out.data >= end(in)) return false;
-    return in.data != out.data || in.dims != out.dims || !std::equal(in.step.p, in.step.p + in.dims, out.step.p);
+    if (in.data >= end(out) || out.data >= end(in)) return false;
+    if (in.dims != 2 || out.dims != 2 || in.step[0] != out.step[0]) return true;
+    const ptrdiff_t step = in.step[0], right = ((in.data - out.data) % step + step) % step;
+    return right < ptrdiff_t(out.cols * out.elemSize()) || right + ptrdiff_t(in.cols * in.elemSize()) > step;
 }
 
 // Whether elements of `m` lie in the memory that `out` holds now.

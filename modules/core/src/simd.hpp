@@ -683,14 +683,13 @@ public:
 
     u8x32 operator[](u8x32 index) const {
 #if defined KX_SIMD_AVX2
-        const __m256i step = _mm256_set1_epi8(16);
-        u8x32 low = index, high = index ^ splat<u8x32>(128), r = {};
+        u8x32 rest = index & splat<u8x32>(127), low = {}, high = {};
         for (int k = 0; k < 8; k++) {
-            r ^= shuffleBytes(rows[k], low) ^ shuffleBytes(rows[k + 8], high);
-            low = {{(Register<uint8_t>)_mm256_subs_epi8((__m256i)low.part[0], step)}};
-            high = {{(Register<uint8_t>)_mm256_subs_epi8((__m256i)high.part[0], step)}};
+            low ^= shuffleBytes(rows[k], rest);
+            high ^= shuffleBytes(rows[k + 8], rest);
+            rest = rest - splat<u8x32>(16);
         }
-        return r;
+        return select(as<s8x32>(index) < s8x32{}, high, low);
 #else
         return each<u8x32>(
             [this](auto i) {

@@ -289,6 +289,34 @@ TEST(Arithm, ScalarOperands) {
     EXPECT_EQ(dst.at<float>(3), 44);
 }
 
+// Many bytes beside a scalar take another way than few do. Every block has the results that it has by itself, down to
+// the rounding of halves in a last one of a few values.
+TEST(Arithm, ManyBytesAndAScalar) {
+    const struct {
+        const char* name;
+        void (*run)(const Mat& a, Mat& dst, int dtype);
+    } operations[] = {
+        {"multiply", [](const Mat& a, Mat& d, int t) { multiply(a, Scalar(0.5, 1.7, -3), d, 1, t); }},
+        {"subtract", [](const Mat& a, Mat& d, int t) { subtract(Scalar(200.5, 300, -7), a, d, noArray(), t); }},
+        {"divide", [](const Mat& a, Mat& d, int t) { divide(Scalar(1000, 77, 5), a, d, 1, t); }},
+        {"addWeighted", [](const Mat& a, Mat& d, int t) { addWeighted(a, 0.7, Scalar(1, 2, 3), 0.3, 0.1, d, t); }}};
+    for (int type : {KX_8UC1, KX_8SC2, KX_8UC3})
+        for (int dtype : {-1, KX_32F})
+            for (const auto& op : operations) {
+                const int cn = KX_MAT_CN(type), block = (1023 + 8 * cn) / (8 * cn), n = 20 * block + 1;
+                const Mat a = inner(noise({4, n + 2}, type));
+                Mat dst, expected;
+                op.run(a, dst, dtype);
+                for (int y = 0; y < 2; y++)
+                    for (int x = 0; x < n; x += block) {
+                        const Range columns(x, std::min(x + block, n));
+                        op.run(a.row(y).colRange(columns), expected, dtype);
+                        ASSERT_TRUE(same(dst.row(y).colRange(columns), expected))
+                            << op.name << ", type " << type << ", block at " << x;
+                    }
+            }
+}
+
 TEST(Arithm, DestinationIsAnOperand) {
     const Mat a = numbers({9, 77}, KX_8UC3, 1), b = numbers({9, 77}, KX_8UC3, 2), mask = halfMask({9, 77});
     Mat sum, wide, x = a.clone(), y = b.clone();
@@ -308,6 +336,24 @@ TEST(Arithm, DestinationIsAnOperand) {
     add(a, b, maskAsResult, maskAsResult);  // created, so 0 where nothing is selected
     sum.copyTo(expected, mask);
     EXPECT_TRUE(same(maskAsResult, expected));
+
+    // Views may overlap.
+    const Rect place(2, 2, 70, 6);
+    subtract(a(place), b(place), sum);
+    inRange(a(place), 20, 90, wide);
+    for (const Point shift : {Point(0, 1), Point(1, 0), Point(-2, -1)}) {
+        x = a.clone();
+        subtract(x(place), b(place), x(place + shift));
+        EXPECT_TRUE(same(x(place + shift), sum));
+        x = a.clone();
+        const Mat inside = Mat(9, 3 * 77, KX_8U, x.data)(place + shift);
+        inRange(x(place), 20, 90, inside);
+        EXPECT_TRUE(same(inside, wide));
+    }
+
+    std::vector<double> number = {5};  // grows
+    add(Mat(1, 1000, KX_64F, Scalar(1)), number, number);
+    EXPECT_EQ(number, std::vector<double>(1000, 6));
 
     // The same bytes read as two types are two operands.
     const Mat bytes(1, 300, KX_8U, Scalar(200)), asSigned(1, 300, KX_8S, bytes.data);
@@ -336,6 +382,11 @@ TEST(Arithm, EmptyArrays) {
     EXPECT_TRUE(dst.empty());
     compare(Mat(), Mat(), dst, CMP_EQ);
     EXPECT_TRUE(dst.empty());
+
+    std::vector<Point2f> points, result(3);
+    multiply(points, 2, result);
+    EXPECT_TRUE(result.empty());
+    absdiff(points, points, points);
 }
 
 TEST(Arithm, BitsOfAnyType) {

@@ -7,16 +7,17 @@ using namespace kx::test;
 
 TEST(LUT, MapsEveryValue) {
     for (int depth : {KX_8U, KX_8S, KX_16U, KX_32S, KX_64F})
-        for (int lutcn : {1, 3})
+        for (int lutcn = 1; lutcn <= 5; lutcn++)
             for (const std::vector<int>& sizes : {std::vector<int>{3, 3}, {5, 301}, {70, 40}, {4, 5, 60}})
                 for (int sdepth : {KX_8U, KX_8S}) {
                     SCOPED_TRACE(testing::Message() << "depth " << depth << ", " << lutcn << " channels of table");
+                    const int cn = lutcn > 1 ? lutcn : 3;
                     const Mat table = noise({16, 16}, KX_MAKETYPE(depth, lutcn), 5);
-                    const Mat src = inner(noise(sizes, KX_MAKETYPE(sdepth, 3)));
-                    Mat expected(src.dims, src.size.p, KX_MAKETYPE(depth, 3)), dst, inPlace = src.clone();
+                    const Mat src = inner(noise(sizes, KX_MAKETYPE(sdepth, cn)));
+                    Mat expected(src.dims, src.size.p, KX_MAKETYPE(depth, cn)), dst, inPlace = src.clone();
                     const size_t esz = table.elemSize1();
                     for (size_t i = 0; i < src.total(); i++)
-                        for (int k = 0; k < 3; k++)
+                        for (int k = 0; k < cn; k++)
                             std::memcpy(element(expected, i) + k * esz,
                                         element(table, element(src, i)[k]) + (lutcn > 1 ? k * esz : 0), esz);
                     LUT(src, table, dst);
