@@ -105,12 +105,17 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
 
 constexpr int maxByteChannels = 4;
 
-// Whether an operation with a scalar is better done by runOnBytes: there are many bytes to convert, and what becomes of
-// one doesn't depend on its neighbours.
+// Whether what becomes of a value depends on its place in groups of up to 4. Such groups are whole in a whole block,
+// but for 3 channels.
+bool isByPlace(const Operation& op) {
+    return op.kernel == addWeightedKernelTable[KX_64F] || op.kernel == absdiffKernelTable[KX_32S];
+}
+
+// Whether an operation with a scalar is better done by runOnBytes.
 bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
-    return src.elemSize1() == 1 && src.channels() <= maxByteChannels && src.total() * src.channels() >= 2000 &&
-           (src.type() != op.type || dst.type() != op.result) && op.kernel != addWeightedKernelTable[KX_64F] &&
-           op.kernel != absdiffKernelTable[KX_32S];
+    const int cn = src.channels();
+    return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() * cn >= 2000 &&
+           (src.type() != op.type || dst.type() != op.result) && !(cn == 3 && isByPlace(op));
 }
 
 // Reads the results from a table, made of those for all 256 bytes. Mostly they follow a line, which is computed faster.
@@ -139,7 +144,8 @@ void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Ma
     forPlanes(
         [&](Plane<2> p) {
             // A last block of less than 8 values is rounded in another way.
-            const int rest = p.width % length * cn < 8 ? p.width % length : 0;
+            int rest = p.width % length;
+            if (rest * cn >= 8 && !isByPlace(op)) rest = 0;
             p.width -= rest;
             if (isLine) {
                 for (int y = 0; y < p.height; y++)
