@@ -209,7 +209,7 @@ public:
     Mat(Mat&& m) noexcept;
     ~Mat();
     Mat& operator=(const Mat& m);
-    Mat& operator=(Mat&& m);
+    Mat& operator=(Mat&& m) noexcept;
 
     // A header over the caller's memory. Step 0 means packed rows; `steps` holds ndims - 1 steps, null means packed.
     Mat(int rows, int cols, int type, void* data, size_t step = 0);
@@ -372,7 +372,8 @@ private:
     const T& element(const Vec<int, n>& idx) const;
     void take(Mat& m) noexcept;
     void shareRows(const Mat& m);  // copies a description of at most two dimensions
-    void giveBack() noexcept;      // `deallocate` for the destructor
+    void drop() noexcept;          // the reference, for headers that end or change
+    void giveBack() noexcept;
     void freeShape();
 };
 

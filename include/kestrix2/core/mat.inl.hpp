@@ -65,8 +65,12 @@ inline Mat::Mat(const Mat& m)
 
 inline Mat::Mat(Mat&& m) noexcept : size(&rows) { take(m); }
 
-inline Mat::~Mat() {
+inline void Mat::drop() noexcept {
     if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) giveBack();
+}
+
+inline Mat::~Mat() {
+    drop();
     if (step.p != step.inlineSteps) freeShape();
 }
 
@@ -74,7 +78,7 @@ inline Mat& Mat::operator=(const Mat& m) {
     if (this == &m) return *this;
     if (dims > 2 || m.dims > 2) return *this = Mat(m);
     if (m.u) detail::addRefs(m.u, detail::HostRef);
-    release();
+    drop();
     flags = m.flags;
     shareRows(m);
     data = m.data;
@@ -86,9 +90,9 @@ inline Mat& Mat::operator=(const Mat& m) {
     return *this;
 }
 
-inline Mat& Mat::operator=(Mat&& m) {
+inline Mat& Mat::operator=(Mat&& m) noexcept {
     if (this == &m) return *this;
-    release();
+    drop();
     if (step.p != step.inlineSteps) freeShape();
     take(m);
     return *this;
@@ -122,10 +126,10 @@ inline void Mat::take(Mat& m) noexcept {
 }
 
 inline void Mat::release() {
-    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) deallocate();
-    u = nullptr;
     data = datastart = datatail = datacap = nullptr;
     for (int i = 0; i < dims; i++) size.p[i] = 0;
+    if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) deallocate();
+    u = nullptr;
 }
 
 inline void Mat::create(int rows_, int cols_, int type_) {

@@ -21,7 +21,7 @@ public:
     UMat(UMat&& m) noexcept;
     ~UMat();
     UMat& operator=(const UMat& m);
-    UMat& operator=(UMat&& m);
+    UMat& operator=(UMat&& m) noexcept;
 
     // Views.
     UMat(const UMat& m, const Range& rowRange, const Range& colRange = Range::all());
@@ -101,6 +101,9 @@ public:
     size_t offset;
     MatShape size;
     MatStrides step;
+
+private:
+    void drop() noexcept;  // the reference, for headers that end or change
 };
 
 // A scoped lock on one or two buffer records, for work that must not interleave with another thread's on the same

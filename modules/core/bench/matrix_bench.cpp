@@ -22,8 +22,10 @@ BENCH(headers) {
 
 BENCH(iteration) {
     const Mat_<uchar> m(480, 640, uchar(1));
-    int sum = 0;
+    volatile int result = 0;
     measure("iterator: sum 8U", bytes(m), [&] {
+        int sum = 0;
         for (auto it = m.begin(); it != m.end(); ++it) sum += *it;
+        result = sum;
     });
 }

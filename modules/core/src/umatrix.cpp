@@ -38,20 +38,25 @@ UMat::UMat(const UMat& m) : UMat(m.usageFlags) {
 
 UMat::UMat(UMat&& m) noexcept : UMat() { *this = std::move(m); }
 
-UMat::~UMat() {
+void UMat::drop() noexcept {
     if (u && detail::addRefs(u, -detail::DeviceRef) == detail::DeviceRef) {
         try {
             deallocate();
         } catch (...) {  // an allocator that fails to take a buffer back must not end the process
         }
     }
+    u = nullptr;
+}
+
+UMat::~UMat() {
+    drop();
     header::freeShape(*this);
 }
 
 UMat& UMat::operator=(const UMat& m) {
     if (this != &m) {
         if (m.u) detail::addRefs(m.u, detail::DeviceRef);
-        release();
+        drop();
         flags = m.flags;
         header::copySize(*this, m);
         allocator = m.allocator;
@@ -62,11 +67,11 @@ UMat& UMat::operator=(const UMat& m) {
     return *this;
 }
 
-UMat& UMat::operator=(UMat&& m) {
+UMat& UMat::operator=(UMat&& m) noexcept {
     if (this == &m) return *this;
     UMat taken;
     swap(taken, m);
-    release();
+    drop();
     swap(*this, taken);
     usageFlags = m.usageFlags;
     return *this;
@@ -152,9 +157,9 @@ void UMat::create(int d, const int* _sizes, int type_, UMatUsageFlags usage) {
 }
 
 void UMat::release() {
+    for (int i = 0; i < dims; i++) size.p[i] = 0;
     if (u && detail::addRefs(u, -detail::DeviceRef) == detail::DeviceRef) deallocate();
     u = nullptr;
-    for (int i = 0; i < dims; i++) size.p[i] = 0;
 }
 
 void UMat::deallocate() {
