@@ -89,6 +89,20 @@ constexpr std::array<double, 64> exponents = [] {
     return t;
 }();
 
+// exponents[8 * i + k] as the product of a number for i and one for k, each the sum of two floats: the first ones for
+// all i, what these lack, and the same for all k. Multiplied with fused steps they give the table in single precision.
+constexpr std::array<std::array<float, 8>, 4> exponentFactors = [] {
+    std::array<std::array<float, 8>, 4> t{};
+    for (int i = 0; i < 8; i++) {
+        const double a = exponents[8 * i], b = exponents[i] / exponents[0];
+        t[0][i] = static_cast<float>(a);
+        t[1][i] = static_cast<float>(a - t[0][i]);
+        t[2][i] = static_cast<float>(b);
+        t[3][i] = static_cast<float>(b - t[2][i]);
+    }
+    return t;
+}();
+
 // sin(2 pi k / 64). The half turn keeps the short constant that results have always had.
 constexpr std::array<double, 64> sines = [] {
     constexpr Double2 pi{3.141592653589793, 1.2246467991473532e-16};

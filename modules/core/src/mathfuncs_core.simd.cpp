@@ -14,6 +14,7 @@
 #include "math_tables.hpp"
 #include "mathfuncs_core.hpp"
 #include "row_walk.hpp"
+#include "simd.hpp"
 
 namespace kx::hal {
 namespace {
@@ -95,32 +96,22 @@ inline T polynomial(T x, T c0, C... c) {
 }
 
 // e^v = 2^n e^r, with n in 64ths: they index a table, and the whole part becomes the exponent of the result. What is
-// too small for a normal number becomes 0. In double precision a block rounds halves to n away from zero, a single
-// value to the even one.
-template <bool inBlock, class T>
-inline T expOf(T v) {
-    using F = Format<T>;
-    using Bits = typename F::Bits;
-    constexpr T toLowBits = T(3) * (Bits(1) << (F::mantissa - 7));  // a sum with it ends in units of 1/64
-    constexpr T lowest = sizeof(T) == 4 ? -88 : -709, highest = sizeof(T) == 4 ? 89 : 710;
-
-    const T y = v * (T(92.33248261689366) / 64);
-    T n = y + toLowBits;
-    if (sizeof(T) == 8 && inBlock)
-        n += y - (n - toLowBits) == std::copysign(T(0x1p-7), y) ? std::copysign(T(0x1p-6), y) : 0;
-    const T r = y - (n - toLowBits);
-    T q;
-    if constexpr (sizeof(T) == 4)
-        q = polynomial(r, r + 5.739531f, 24.8415f, 71.677414f, 103.408646f);
-    else
-        q = polynomial(r, 0.13825440165858396, 0.9945944344074722, 5.7396048189422615, 24.841498169168357,
-                       71.67741243389332, 103.4086474621308);
-
-    const Bits k = std::bit_cast<Bits>(n);
-    const T scale = std::bit_cast<T>(((k + F::bias * 64) & ~Bits(63)) << (F::mantissa - 6));
-    T e = tables::exponentsOf<T>[k & 63] * scale * q;
-    e = v < lowest ? 0 : e;
-    return v > highest ? std::numeric_limits<T>::infinity() : e;
+// too small for a normal number becomes 0. In a block halves are rounded to n away from zero, in a single value to the
+// even one.
+template <bool inBlock>
+inline double expOf(double v) {
+    constexpr double toLowBits = 3 * 0x1p45;  // a sum with it ends in units of 1/64
+    const double y = v * (92.33248261689366 / 64);
+    double n = y + toLowBits;
+    if (inBlock) n += y - (n - toLowBits) == std::copysign(0x1p-7, y) ? std::copysign(0x1p-6, y) : 0;
+    const double r = y - (n - toLowBits);
+    const double q = polynomial(r, 0.13825440165858396, 0.9945944344074722, 5.7396048189422615, 24.841498169168357,
+                                71.67741243389332, 103.4086474621308);
+    const auto k = std::bit_cast<uint64_t>(n);
+    const double scale = std::bit_cast<double>(((k + 1023 * 64) & ~uint64_t(63)) << 46);
+    double e = tables::exponents[k & 63] * scale * q;
+    e = v < -709 ? 0 : e;
+    return v > 710 ? std::numeric_limits<double>::infinity() : e;
 }
 
 // ln v = exponent * ln 2 + ln(1 + k/256) + ln(1 + x), read from the bits of v: its sign does not count, and zero,
@@ -146,12 +137,34 @@ inline T logOf(T v) {
     }
 }
 
-template <class T>
-void exponents(const T* src, T* dst, int n) {
-    const int blocks = sizeof(T) == 4 ? n : valuesInBlocks(n, 4, src, dst);
+void exponents(const double* src, double* dst, int n) {
+    const int blocks = valuesInBlocks(n, 4, src, dst);
     KX_INDEPENDENT
     for (int i = 0; i < blocks; i++) dst[i] = expOf<true>(src[i]);
     for (int i = blocks; i < n; i++) dst[i] = expOf<false>(src[i]);
+}
+
+// The same in single precision, without a difference between blocks and single values. Eight values look up the table
+// through its factors, which stay in registers.
+void exponents(const float* src, float* dst, int n) {
+    using namespace simd;
+    constexpr float toLowBits = 3 * 0x1p16f;
+    const auto all = [](float c) { return splat<f32x8>(c); };
+    const auto& factors = tables::exponentFactors;
+    const f32x8 a = load<f32x8>(&factors[0]), aRest = load<f32x8>(&factors[1]);
+    const f32x8 b = load<f32x8>(&factors[2]), bRest = load<f32x8>(&factors[3]);
+    forBlocks<8>(src, dst, n, [&](const float* s, float* d) {
+        const f32x8 v = load<f32x8>(s), y = v * all(92.33248f / 64), n = y + all(toLowBits),
+                    r = y - (n - all(toLowBits));
+        f32x8 q = r + all(5.739531f);
+        for (float c : {24.8415f, 71.677414f, 103.408646f}) q = fma(q, r, all(c));
+
+        const u32x8 k = as<u32x8>(n), whole = (k + splat<u32x8>(127 * 64)) & splat<u32x8>(~63);
+        const f32x8 ak = permute(a, k >> 3), bk = permute(b, k);
+        const f32x8 root = fma(ak, bk, fma(permute(aRest, k >> 3), bk, ak * permute(bRest, k)));
+        const f32x8 e = select(v < all(-88), f32x8{}, root * as<f32x8>(whole << 17) * q);
+        store(d, select(v > all(89), all(std::numeric_limits<float>::infinity()), e));
+    });
 }
 
 template <class T>
@@ -258,6 +271,7 @@ void realPower(const T* src, T* dst, int n, double p) {
     const T nan = std::bit_cast<T>(typename Format<T>::Bits(-1) >> 1);
     const T ofZero = p < 0 ? infinity : p > 0 ? 0 : nan, ofInfinity = p < 0 ? 0 : p > 0 ? infinity : nan;
 
+    if (n <= 0) return;
     T power[MaxPowerRun];
     logarithms(src, power, n);
     for (int i = 0; i < n; i++) power[i] = T(power[i] * p);

@@ -664,6 +664,26 @@ inline u8x32 countBits(u8x32 v) {
 #endif
 }
 
+// Lane i becomes lane index[i] of all eight; the low 3 bits of an index count.
+inline f32x8 permute(f32x8 v, u32x8 index) {
+#if defined KX_SIMD_AVX2
+    return {{_mm256_permutevar8x32_ps(v.part[0], (__m256i)index.part[0])}};
+#elif defined KX_SIMD_NEON
+    const uint8x16x2_t bytes = {(uint8x16_t)v.part[0], (uint8x16_t)v.part[1]};
+    return each<f32x8>(
+        [&](auto i) { return (Register<float>)vqtbl2q_u8(bytes, (uint8x16_t)((i & 7) * 0x04040404 + 0x03020100)); },
+        index);
+#else
+    float lanes[8];
+    store(lanes, v);
+    return each<f32x8>(
+        [&](auto i) {
+            return Register<float>{lanes[i[0] & 7], lanes[i[1] & 7], lanes[i[2] & 7], lanes[i[3] & 7]};
+        },
+        index);
+#endif
+}
+
 // table[i] for every byte i: 256 bytes held in registers.
 class ByteTable {
 public:
