@@ -117,7 +117,7 @@ void continueBorder(Mat& dst, const Rect& middle, int borderType) {
 void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int left, int right, int borderType,
                     const Scalar& value) {
     KX_Assert(top >= 0 && bottom >= 0 && left >= 0 && right >= 0 && _src.dims() <= 2);
-    Mat src = _src.getMat();
+    Mat src = stableInput(_src, _dst);
     if (src.isSubmatrix() && !(borderType & BORDER_ISOLATED)) {
         Size whole;
         Point ofs;

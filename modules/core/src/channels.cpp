@@ -18,7 +18,7 @@ void moveChannels(ChannelFunc move, const Mat** arrays) {
     uchar* ptrs[KX_CN_MAX + 1];
     NAryMatIterator it(arrays, ptrs, cn + 1);
     // Many planes are walked in short blocks, which stay in the cache together.
-    const size_t block = std::min<size_t>(cn <= 4 ? it.planeSize : blockLength(esz), INT_MAX / 4 / cn);
+    const size_t block = std::min<size_t>(cn <= 4 ? it.planeSize : 16 * blockLength(esz), INT_MAX / 4 / cn);
     for (size_t i = 0; i < it.planeCount; i++, ++it)
         for (size_t x = 0; x < it.planeSize; x += block) {
             const int len = static_cast<int>(std::min(block, it.planeSize - x));
@@ -115,84 +115,41 @@ void merge(InputArrayOfArrays _mv, OutputArray dst) {
 
 namespace {
 
-// What a call of mixChannels does to a block of pixels: it splits every group of up to four neighbouring channels that
-// holds a wanted one, then merges the planes into their new places. Nothing of a block is written before all is read.
-class Mixing {
+// The arrays on one side of mixChannels, with a plane for every channel that a pair names. Channels are counted through
+// all arrays.
+class Side {
 public:
-    Mixing(const Mat* const* arrays, size_t npairs) : arrays_(arrays), sources_(2 * npairs), targets_(npairs) {}
-
-    static constexpr int Zeros = 0;
-
-    // The number of the plane that holds a channel of an array.
-    int read(size_t array, int channel) {
-        const int first = channel & ~3, size = std::min(4, arrays_[array]->channels() - first);
-        return 4 * find(sources_, nsources_, {array, first, size}) + channel % 4 + 1;
+    Side(const Mat* arrays, size_t n) : arrays_(arrays), n_(n) {
+        size_t channels = 0;
+        for (size_t i = 0; i < n; i++) channels += arrays[i].channels();
+        planes_.allocate(channels);
+        std::fill_n(planes_.data(), channels, nullptr);
     }
 
-    void write(size_t array, int channel, int plane) {
-        targets_[find(targets_, ntargets_, {array, channel & ~3, 4})].plane[channel % 4] = plane;
+    // Where the plane of a channel is noted; null if no array of this depth has the channel.
+    uchar** planeOf(int channel, int depth) {
+        int first = 0;
+        for (size_t i = 0; i < n_ && channel >= first; first += arrays_[i++].channels())
+            if (channel < first + arrays_[i].channels())
+                return arrays_[i].depth() == depth ? &planes_[channel] : nullptr;
+        return nullptr;
     }
 
-    void run(int depth, size_t narrays) {
-        const size_t esz1 = KX_ELEM_SIZE1(depth);
-        // Narrow pixels are written whole, with the channels that they keep: faster than single stores.
-        for (int i = 0; i < ntargets_; i++) {
-            Group& g = targets_[i];
-            const int cn = arrays_[g.array]->channels();
-            if (cn > 4 || esz1 > 2) continue;
-            for (int k = 0; k < cn; k++)
-                if (g.plane[k] == Kept) g.plane[k] = read(g.array, k);
+    // Moves the next `len` pixels of all arrays.
+    void move(ChannelFunc f, uchar** pixels, int len) {
+        uchar** planes = planes_.data();
+        for (size_t i = 0; i < n_; i++) {
+            const int cn = arrays_[i].channels();
+            f(pixels[i], cn, planes, cn, len);
+            pixels[i] += len * arrays_[i].elemSize();
+            planes += cn;
         }
-        AutoBuffer<uchar*, 16> ptrs(narrays);
-        NAryMatIterator it(const_cast<const Mat**>(arrays_), ptrs.data(), static_cast<int>(narrays));
-        const ChannelFunc split = getSplitFunc(depth), merge = getMergeFunc(depth);
-        const size_t nplanes = 4 * nsources_ + 1;
-        constexpr size_t room = 1 << 14;  // for all planes of a block: half of a first-level cache
-        const size_t block = std::min(it.planeSize, std::max<size_t>(room / (nplanes * esz1), 32));
-        AutoBuffer<uchar, room> values(nplanes * block * esz1);
-        AutoBuffer<uchar*, 64> planes(nplanes);
-        for (size_t i = 0; i < nplanes; i++) planes[i] = values.data() + i * block * esz1;
-        std::fill_n(planes[Zeros], block * esz1, 0);
-
-        for (size_t i = 0; i < it.planeCount; i++, ++it)
-            for (size_t x = 0; x < it.planeSize; x += block) {
-                const int len = static_cast<int>(std::min(block, it.planeSize - x));
-                const auto move = [&](ChannelFunc f, size_t array, int first, int size, uchar* const* to) {
-                    const Mat& m = *arrays_[array];
-                    f(ptrs[array] + x * m.elemSize() + first * esz1, m.channels(), to, size, len);
-                };
-                for (int k = 0; k < nsources_; k++)
-                    move(split, sources_[k].array, sources_[k].first, sources_[k].size, &planes[4 * k + 1]);
-                for (int k = 0; k < ntargets_; k++) {
-                    const Group& g = targets_[k];
-                    uchar* from[4];
-                    for (int c = 0, n; c < 4; c += n + 1) {  // runs of channels that are written
-                        for (n = 0; c + n < 4 && g.plane[c + n] != Kept; n++) from[n] = planes[g.plane[c + n]];
-                        if (n > 0) move(merge, g.array, g.first + c, n, from);
-                    }
-                }
-            }
     }
 
 private:
-    static constexpr int Kept = -1;
-    struct Group {
-        size_t array;
-        int first, size;                          // channels
-        int plane[4] = {Kept, Kept, Kept, Kept};  // what they become
-    };
-    using Groups = AutoBuffer<Group, 16>;
-
-    static int find(Groups& groups, int& n, const Group& g) {
-        int i = 0;
-        while (i < n && !(groups[i].array == g.array && groups[i].first == g.first)) i++;
-        if (i == n) groups[n++] = g;
-        return i;
-    }
-
-    const Mat* const* arrays_;
-    Groups sources_, targets_;
-    int nsources_ = 0, ntargets_ = 0;
+    const Mat* arrays_;
+    size_t n_;
+    AutoBuffer<uchar*, 32> planes_;
 };
 
 }  // namespace
@@ -201,29 +158,33 @@ void mixChannels(const Mat* src, size_t nsrcs, Mat* dst, size_t ndsts, const int
     if (npairs == 0) return;
     KX_Assert(src && nsrcs > 0 && dst && ndsts > 0 && fromTo && npairs > 0);
     const int depth = dst[0].depth();
-    AutoBuffer<const Mat*, 16> arrays(nsrcs + ndsts);
-    for (size_t i = 0; i < nsrcs; i++) arrays[i] = &src[i];
-    for (size_t i = 0; i < ndsts; i++) arrays[nsrcs + i] = &dst[i];
 
-    // Makes `channel` one of a single array, whose number it returns; n if there is none.
-    const auto locate = [](const Mat* m, size_t n, int& channel) {
-        size_t j = 0;
-        for (; j < n && channel >= m[j].channels(); j++) channel -= m[j].channels();
-        return j;
-    };
-    Mixing mixing(arrays.data(), npairs);
+    // Blocks are short enough for their planes to stay in the cache.
+    constexpr size_t room = 1 << 13;
+    const size_t esz1 = dst[0].elemSize1(), most = std::max<size_t>(room / ((npairs + 1) * esz1), 32);
+    const size_t block = std::min(most, dst[0].total());
+    AutoBuffer<uchar, room> values((npairs + 1) * block * esz1);
+    uchar* const zeros = values.data();
+    std::fill_n(zeros, block * esz1, 0);
+
+    Side sources(src, nsrcs), targets(dst, ndsts);
     for (size_t i = 0; i < npairs; i++) {
-        int i0 = fromTo[2 * i], i1 = fromTo[2 * i + 1], plane = Mixing::Zeros;
-        if (i0 >= 0) {
-            const size_t j = locate(src, nsrcs, i0);
-            KX_Assert(j < nsrcs && src[j].depth() == depth);
-            plane = mixing.read(j, i0);
+        uchar* plane = zeros;
+        if (fromTo[2 * i] >= 0) {
+            uchar** const from = sources.planeOf(fromTo[2 * i], depth);
+            KX_Check(from, "j < nsrcs && src[j].depth() == depth");
+            if (!*from) *from = zeros + (i + 1) * block * esz1;
+            plane = *from;
         }
-        const size_t j = locate(dst, ndsts, i1);
-        KX_Assert(i1 >= 0 && j < ndsts && dst[j].depth() == depth);
-        mixing.write(nsrcs + j, i1, plane);
+        uchar** const to = targets.planeOf(fromTo[2 * i + 1], depth);
+        KX_Check(to, "i1 >= 0 && j < ndsts && dst[j].depth() == depth");
+        *to = plane;
     }
-    for (size_t i = 0; i < arrays.size(); i++) KX_Check(arrays[i]->size == dst[0].size, "A.size == arrays[i0]->size");
+    AutoBuffer<const Mat*, 16> arrays(nsrcs + ndsts);
+    for (size_t i = 0; i < arrays.size(); i++) {
+        arrays[i] = i < nsrcs ? &src[i] : &dst[i - nsrcs];
+        requireSameShape(*arrays[i], dst[0]);
+    }
     if (dst[0].empty()) return;
 
     for (size_t i = 0; i < nsrcs; i++)
@@ -232,7 +193,15 @@ void mixChannels(const Mat* src, size_t nsrcs, Mat* dst, size_t ndsts, const int
             apart[i] = src[i].clone();
             return mixChannels(apart.data(), nsrcs, dst, ndsts, fromTo, npairs);
         }
-    mixing.run(depth, arrays.size());
+
+    AutoBuffer<uchar*, 16> pixels(arrays.size());
+    NAryMatIterator it(arrays.data(), pixels.data(), static_cast<int>(arrays.size()));
+    for (size_t i = 0; i < it.planeCount; i++, ++it)
+        for (size_t x = 0; x < it.planeSize; x += block) {
+            const int len = static_cast<int>(std::min(block, it.planeSize - x));
+            sources.move(getSplitFunc(depth), pixels.data(), len);
+            targets.move(getMergeFunc(depth), pixels.data() + nsrcs, len);  // all of the block is read by now
+        }
 }
 
 void mixChannels(InputArrayOfArrays _src, InputOutputArrayOfArrays _dst, const int* fromTo, size_t npairs) {
@@ -251,23 +220,39 @@ void mixChannels(InputArrayOfArrays _src, InputOutputArrayOfArrays _dst, const s
     mixChannels(src.data(), src.size(), dst.data(), dst.size(), fromTo.data(), fromTo.size() / 2);
 }
 
+namespace {
+
+// Moves one channel between pixels and an array of its own.
+void moveChannel(ChannelFunc move, const Mat& pixels, int channel, const Mat& plane) {
+    const int cn = pixels.channels();
+    const bool narrow = cn <= 4 && pixels.elemSize1() <= 2;  // whole pixels are faster than single values then
+    forPlanes(
+        [&](const Plane<2>& p) {
+            for (int y = 0; y < p.height; y++) {
+                uchar *const row = p.data[0] + y * p.step[0], *planes[4] = {};
+                planes[narrow ? channel : 0] = p.data[1] + y * p.step[1];
+                move(narrow ? row : row + channel * pixels.elemSize1(), cn, planes, narrow ? cn : 1, p.width);
+            }
+        },
+        pixels, plane);
+}
+
+}  // namespace
+
 void extractChannel(InputArray _src, OutputArray _dst, int coi) {
     const Mat src = _src.getMat();
     const int cn = src.channels();
     KX_Assert(0 <= coi && coi < cn);
-    Mat dst = createLike(src, _dst, src.depth());
-    const int fromTo[] = {coi, 0};
-    mixChannels(&src, 1, &dst, 1, fromTo, 1);
+    const Mat dst = createLike(src, _dst, src.depth());
+    moveChannel(getSplitFunc(src.depth()), disturbs(dst, src) ? src.clone() : src, coi, dst);
 }
 
 void insertChannel(InputArray _src, InputOutputArray _dst, int coi) {
     const int sdepth = _src.depth(), ddepth = _dst.depth(), scn = _src.channels(), dcn = _dst.channels();
     KX_Assert(_src.sameSize(_dst) && sdepth == ddepth);
     KX_Assert(0 <= coi && coi < dcn && scn == 1);
-    const Mat src = _src.getMat();
-    Mat dst = _dst.getMat();
-    const int fromTo[] = {0, coi};
-    mixChannels(&src, 1, &dst, 1, fromTo, 1);
+    const Mat src = _src.getMat(), dst = _dst.getMat();
+    moveChannel(getMergeFunc(ddepth), dst, coi, disturbs(dst, src) ? src.clone() : src);
 }
 
 }  // namespace kx

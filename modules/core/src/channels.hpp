@@ -6,7 +6,8 @@
 namespace kx {
 
 // Moves `cn` neighbouring channels of `len` pixels: planes[k][i] and pixels[i * step + k] are the same value. `pixels`
-// points to the first of these channels; `step` counts all channels of a pixel.
+// points to the first of these channels; `step` counts all channels of a pixel. A channel whose plane is null is left
+// out: not read, or kept.
 using ChannelFunc = void (*)(uchar* pixels, int step, uchar* const* planes, int cn, int len);
 
 ChannelFunc getSplitFunc(int depth);

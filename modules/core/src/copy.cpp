@@ -61,7 +61,8 @@ void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
     if (!mask.data) return copyTo(_dst);
     const int cn = channels(), mcn = mask.channels();
     KX_Assert(mask.depth() == KX_8U && (mcn == 1 || mcn == cn));
-    KX_Check(size == mask.size, "size() == mask.size()");
+    KX_Check(dims > 2 || size == mask.size, "size() == mask.size()");
+    requireSameShape(*this, mask);
 
     const Mat before = _dst.getMat();  // keeps the old buffer, whose address a new one could have otherwise
     Mat dst = createLike(*this, _dst, type());

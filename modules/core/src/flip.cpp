@@ -52,7 +52,7 @@ void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {
     KX_Assert(_src.getObj() != _dst.getObj());
     KX_Assert(_src.dims() <= 2);
     KX_Assert(ny > 0 && nx > 0);
-    Mat src = _src.getMat();
+    Mat src = stableInput(_src, _dst);
     const int64 rows = int64(src.rows) * ny, cols = int64(src.cols) * nx;
     KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
     Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());

@@ -1,4 +1,5 @@
-// Pixels of up to 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes.
+// Pixels of up to 4 interleaved channels to one vector a channel, and back, for channels of 1, 2 or 4 bytes; also of 6
+// or 8 channels of 1 or 2 bytes.
 //
 // The 32 * CN bytes are taken as blocks of 16: block k is the first half of vector k, block CN + k its second half.
 // Every half then holds the same pattern of channels, and no byte has to change halves.
@@ -59,7 +60,7 @@ inline void transposeGroups(u8x32 (&v)[4]) {
 }  // namespace detail
 
 template <class T, int CN>
-inline void loadChannels(const T* p, Vec<T> (&out)[CN]) {
+inline std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int k = 0; k < CN; k++) v[k] = loadHalves<u8x32>(p + k * n, p + (CN + k) * n);
@@ -79,8 +80,9 @@ inline void loadChannels(const T* p, Vec<T> (&out)[CN]) {
     }
 }
 
+// With a mask, an array of pixels too, only its 1 bits are stored.
 template <class T, int CN>
-inline void storeChannels(T* p, const Vec<T> (&in)[CN]) {
+inline std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int c = 0; c < CN; c++) v[c] = as<u8x32>(in[c]);
@@ -99,7 +101,45 @@ inline void storeChannels(T* p, const Vec<T> (&in)[CN]) {
         detail::transposeGroups(v);
         for (int k = 0; k < CN; k++) v[k] = shuffleBytes(v[k], load<u8x32>(&order));
     }
-    for (int k = 0; k < CN; k++) storeHalves(p + k * n, p + (CN + k) * n, v[k]);
+    for (int k = 0; k < CN; k++) {
+        const int low = k * n, high = (CN + k) * n;
+        if (mask) {
+            const u8x32 old = loadHalves<u8x32>(p + low, p + high);
+            v[k] = select(loadHalves<s8x32>(mask + low, mask + high), v[k], old);
+        }
+        storeHalves(p + low, p + high, v[k]);
+    }
+}
+
+// More channels are half as many of twice the size, each of which holds two.
+template <class T, int CN>
+inline std::enable_if_t<(CN > 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
+    constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
+    using Pair = Wider<T>;
+    Pair pairs[CN / 2][lanes];
+    for (int i = 0; i < lanes; i += half) {
+        Vec<Pair> v[CN / 2];
+        loadChannels(reinterpret_cast<const Pair*>(p + i * CN), v);
+        for (int k = 0; k < CN / 2; k++) store(pairs[k] + i, v[k]);
+    }
+    for (int c = 0; c < CN; c += 2) {
+        Vec<T> v[2];
+        loadChannels(reinterpret_cast<const T*>(pairs[c / 2]), v);
+        std::copy_n(v, 2, out + c);
+    }
+}
+template <class T, int CN>
+inline std::enable_if_t<(CN > 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
+    constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
+    using Pair = Wider<T>;
+    Pair pairs[CN / 2][lanes];
+    for (int c = 0; c < CN; c += 2) storeChannels(reinterpret_cast<T*>(pairs[c / 2]), {in[c], in[c + 1]});
+    for (int i = 0; i < lanes; i += half) {
+        Vec<Pair> v[CN / 2];  // loaded in the pieces in which they were stored, which is faster
+        for (int k = 0; k < CN / 2; k++) v[k] = loadHalves<Vec<Pair>>(pairs[k] + i, pairs[k] + i + half / 2);
+        storeChannels(reinterpret_cast<Pair*>(p + i * CN), v,
+                      reinterpret_cast<const Pair*>(mask ? mask + i * CN : mask));
+    }
 }
 
 // Value k of 8 rows to dst[8 * k] and on: a vector then works on a row in each lane.

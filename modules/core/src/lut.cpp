@@ -74,8 +74,9 @@ void LUT(InputArray _src, InputArray _lut, OutputArray _dst) {
     KX_Check(_lut.depth() != KX_16F, "func != 0");
 
     const Mat src = _src.getMat();
-    Mat lut = _lut.getMat();
+    Mat lut = stableInput(_lut, _dst);
     const Mat dst = createLike(src, _dst, KX_MAKETYPE(lut.depth(), cn));
+    if (disturbs(dst, src)) return LUT(src.clone(), lut, dst);
     if (dst.data == lut.data || disturbs(dst, lut)) lut = lut.clone();
     forPlanes([&](const Plane<2>& p) { lookUp(p, cn, lut.data, lut.elemSize1(), lutcn > 1); }, src, dst);
 }

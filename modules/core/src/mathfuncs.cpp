@@ -45,6 +45,7 @@ void exp(InputArray _src, OutputArray _dst) {
     const int depth = _src.depth();
     KX_Assert(depth == KX_32F || depth == KX_64F);
     const Mat src = _src.getMat(), dst = createLike(src, _dst, src.type());
+    if (disturbs(dst, src)) return exp(src.clone(), dst);
     const auto kernel = [](const auto* s, auto* d, int n) { hal::exp(s, d, n); };
     forRuns(wholeRow, kernel, src, dst);
 }
@@ -53,6 +54,7 @@ void log(InputArray _src, OutputArray _dst) {
     const int depth = _src.depth();
     KX_Assert(depth == KX_32F || depth == KX_64F);
     const Mat src = _src.getMat(), dst = createLike(src, _dst, src.type());
+    if (disturbs(dst, src)) return log(src.clone(), dst);
     const auto kernel = [](const auto* s, auto* d, int n) { hal::log(s, d, n); };
     forRuns(wholeRow, kernel, src, dst);
 }
@@ -78,6 +80,7 @@ void pow(InputArray _src, double power, OutputArray _dst) {
     const IntegerPower func = powers[depth];
     KX_Assert(func != 0);
     const Mat src = _src.getMat(), dst = createLike(src, _dst, type);
+    if (disturbs(dst, src)) return pow(src.clone(), power, dst);
     if (isWhole) {
         const auto perRow = [&](const Plane<2>& p) {
             for (int y = 0; y < p.height; y++)
@@ -100,6 +103,7 @@ void magnitude(InputArray src1, InputArray src2, OutputArray _dst) {
     KX_Check(src1.sameSize(src2) && type == src2.type() && (depth == KX_32F || depth == KX_64F),
              "src1.size() == src2.size() && type == src2.type() && (depth == KX_32F || depth == KX_64F)");
     const Mat x = src1.getMat(), y = src2.getMat(), dst = createLike(x, _dst, type);
+    if (disturbs(dst, x) || disturbs(dst, y)) return magnitude(x.clone(), y.clone(), dst);
     const auto kernel = [](const auto* xs, const auto* ys, auto* d, int n) { hal::magnitude(xs, ys, d, n); };
     forRuns(wholeRow, kernel, x, y, dst);
 }
@@ -109,6 +113,7 @@ void phase(InputArray src1, InputArray src2, OutputArray _dst, bool angleInDegre
     KX_Check(src1.sameSize(src2) && type == src2.type() && (depth == KX_32F || depth == KX_64F),
              "src1.size() == src2.size() && type == src2.type() && (depth == KX_32F || depth == KX_64F)");
     const Mat x = src1.getMat(), y = src2.getMat(), dst = createLike(x, _dst, type);
+    if (disturbs(dst, x) || disturbs(dst, y)) return phase(x.clone(), y.clone(), dst, angleInDegrees);
     const auto kernel = [=](const auto* xs, const auto* ys, auto* d, int n) {
         if constexpr (sizeof *d == sizeof(float))
             hal::fastAtan32f(ys, xs, d, n, angleInDegrees);
@@ -123,6 +128,8 @@ void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
     const int type = X.type(), depth = X.depth();
     KX_Assert(X.size == Y.size && type == Y.type() && (depth == KX_32F || depth == KX_64F));
     const Mat Mag = createLike(X, dst1, type), Angle = createLike(X, dst2, type);
+    if (disturbs(Mag, X) || disturbs(Mag, Y) || disturbs(Angle, X) || disturbs(Angle, Y))
+        return cartToPolar(X.clone(), Y.clone(), Mag, Angle, angleInDegrees);
     const auto kernel = [=](const auto* x, const auto* y, auto* m, auto* a, int n) {
         hal::cartToPolar(x, y, m, a, n, angleInDegrees);
     };
@@ -135,6 +142,8 @@ void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
     KX_Assert((depth == KX_32F || depth == KX_64F) && (src1.empty() || src1.type() == type));
     KX_Assert(Mag.empty() || Angle.size == Mag.size);
     const Mat X = createLike(Angle, dst1, type), Y = createLike(Angle, dst2, type);
+    if (disturbs(X, Mag) || disturbs(X, Angle) || disturbs(Y, Mag) || disturbs(Y, Angle))
+        return polarToCart(Mag.clone(), Angle.clone(), X, Y, angleInDegrees);
     const bool unit = Mag.empty();
     const auto kernel = [=](const auto* m, const auto* a, auto* x, auto* y, int n) {
         hal::polarToCart(unit ? nullptr : m, a, x, y, n, angleInDegrees);

@@ -79,6 +79,11 @@ inline Mat createLike(const Mat& m, OutputArray out, int type) {
     return createAs(out, m.dims, m.size.p, type);
 }
 
+// Walking arrays of different shapes together ends in this error.
+inline void requireSameShape(const Mat& a, const Mat& b) {
+    KX_RequireIn("init", a.size == b.size, Error::AssertionFailed, "A.size == arrays[i0]->size");
+}
+
 // Whether writing an element of `out` may change another one of `in`, which must then be read from a copy. Arrays that
 // coincide element by element don't disturb each other, nor do views that lie side by side in one image.
 inline bool disturbs(const Mat& out, const Mat& in) {
@@ -104,10 +109,11 @@ inline bool sharesMemory(const Mat& m, OutputArray out) {
     return held.datastart <= m.data && m.data < held.datacap;
 }
 
-// The array of an input that can be read after `out` was created: copied if `out` may free its memory on growing.
+// The array of an input that can be read after `out` was created: copied if it lies in a vector that may move when it
+// grows.
 inline Mat stableInput(InputArray in, OutputArray out) {
     const Mat src = in.getMat();
-    return !src.u && sharesMemory(src, out) ? src.clone() : src;
+    return out.kind() == _InputArray::STD_VECTOR_VALUES && sharesMemory(src, out) ? src.clone() : src;
 }
 
 }  // namespace kx

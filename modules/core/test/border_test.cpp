@@ -63,6 +63,13 @@ TEST(Border, ViewsAndTheirParents) {
     EXPECT_TRUE(same(room, expected));
 }
 
+TEST(Border, VectorsGrow) {
+    std::vector<uchar> v = {1, 2, 3};
+    copyMakeBorder(v, v, 0, 0, 0, 2997, BORDER_WRAP);
+    ASSERT_EQ(v.size(), 3000u);
+    for (int i = 0; i < 3000; i++) EXPECT_EQ(v[i], i % 3 + 1);
+}
+
 TEST(Border, RefusesBadArguments) {
     const Mat image = noise({3, 3}, KX_8UC(5));
     Mat dst;

@@ -36,6 +36,14 @@ TEST(Channels, SplitAndMergeViews) {
                 src.copyTo(inner(expected));
                 merge(planes, inner(dst));
                 EXPECT_TRUE(same(dst, expected));
+
+                Mat last;
+                extractChannel(src, last, cn - 1);
+                EXPECT_TRUE(same(last, planes[cn - 1]));
+                insertChannel(planes[0], inner(dst), cn - 1);
+                ASSERT_TRUE(sameChannel(inner(dst), cn - 1, src, 0));
+                insertChannel(last, inner(dst), cn - 1);
+                EXPECT_TRUE(same(dst, expected));
             }
 }
 
@@ -58,6 +66,8 @@ TEST(Channels, InputsMayBeReplaced) {
     EXPECT_TRUE(same(planes[0], image));
     extractChannel(planes[0], planes[0], 2);
     EXPECT_TRUE(same(planes[0], planes[2]));
+    extractChannel(Mat(), planes[0], 0);
+    EXPECT_TRUE(planes[0].empty());
 }
 
 TEST(Channels, MixesChannelsOfManyArrays) {
@@ -101,9 +111,11 @@ TEST(Channels, MixesInPlace) {
     mixChannels(left, right, {0, 1});
     EXPECT_TRUE(sameChannel(right, 1, before.colRange(0, 49), 0));
 
-    insertChannel(noise(sizes, KX_8U, 5), m, 1);
-    EXPECT_TRUE(sameChannel(m, 1, noise(sizes, KX_8U, 5), 0));
-    EXPECT_TRUE(sameChannel(m, 2, before, 2));
+    const std::vector<Mat> twice = {m, m};
+    const Mat other = noise(sizes, KX_8UC2, 5);
+    mixChannels(other, twice, {0, 0, 1, 5});
+    EXPECT_TRUE(sameChannel(m, 0, other, 0));
+    EXPECT_TRUE(sameChannel(m, 2, other, 1));
 }
 
 TEST(Channels, RefusesBadArguments) {

@@ -129,6 +129,7 @@ TEST(Copy, RefusesBadArguments) {
     EXPECT_ERROR(-215, "channels() == KX_MAT_CN(dtype)", m.copyTo(gray));
     EXPECT_ERROR(-215, "mask.depth() == KX_8U && (mcn == 1 || mcn == cn)", m.copyTo(dst, noise({4, 4}, KX_8UC2)));
     EXPECT_ERROR(-215, "size() == mask.size()", m.copyTo(dst, noise({4, 5}, KX_8U)));
+    EXPECT_ERROR(-215, "A.size == arrays[i0]->size", noise({2, 3, 4}, KX_8U).copyTo(dst, noise({2, 3, 5}, KX_8U)));
     EXPECT_TRUE(dst.empty());
     EXPECT_ERROR(-215, "checkScalar(value, type(), _value.kind(), _InputArray::MAT )", m.setTo(Vec2d(1, 2)));
     EXPECT_ERROR(-215, "mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size)",

@@ -63,6 +63,11 @@ TEST(Repeat, Tiles) {
     EXPECT_TRUE(same(view, tiled));
     EXPECT_EQ(repeat(src, 1, 1).data, src.data);
 
+    std::vector<uchar> grows = {1, 2, 3};
+    repeat(Mat(grows), 1000, 1, grows);
+    ASSERT_EQ(grows.size(), 3000u);
+    for (int i = 0; i < 3000; i++) EXPECT_EQ(grows[i], i % 3 + 1);
+
     Mat m = noise({2, 2}, KX_8U);
     EXPECT_ERROR(-215, "_src.getObj() != _dst.getObj()", repeat(m, 1, 1, m));
     EXPECT_ERROR(-215, "ny > 0 && nx > 0", repeat(m, 0, 1));

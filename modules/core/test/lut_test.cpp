@@ -33,6 +33,15 @@ TEST(LUT, WritesOverItsTable) {
     LUT(src, table, expected);
     LUT(src, dst, dst);
     EXPECT_TRUE(same(dst, expected));
+
+    std::vector<uchar> grows(table.data, table.data + 256);
+    const Mat more = noise({1, 5000}, KX_8UC1), m = more.clone();
+    LUT(more, table, expected);
+    LUT(more, grows, grows);
+    EXPECT_EQ(0, std::memcmp(grows.data(), expected.data, 5000));
+
+    LUT(m.colRange(0, 4990), table, m.colRange(3, 4993));
+    EXPECT_TRUE(same(m.colRange(3, 4993), expected.colRange(0, 4990)));
 }
 
 TEST(LUT, RefusesOtherTables) {

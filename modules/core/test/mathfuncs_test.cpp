@@ -164,6 +164,17 @@ TEST(MathFuncs, ComputeEveryElementAlsoInPlace) {
             }
 }
 
+TEST(MathFuncs, OverlappingViews) {
+    for (const MathCase& f : mathCases) {
+        const Mat m = ramp({9, 50}, KX_32F, f.lo, f.hi, 0), from = m.colRange(0, 45), copy = from.clone();
+        Mat expected[2], out[2];
+        out[f.outputs - 1] = m.colRange(1, 46);
+        f.run(copy, copy, expected);
+        f.run(from, from, out);
+        EXPECT_TRUE(same(out[f.outputs - 1], expected[f.outputs - 1])) << f.name;
+    }
+}
+
 // For any bits as inputs. Some last digits depend on the place in a row and on work in place, so both count.
 TEST(MathFuncs, GiveTheSameBitsOnEveryProcessor) {
     for (const MathCase& f : mathCases)
@@ -346,10 +357,11 @@ TEST(Polynomials, CubicRoots) {
     };
     for (const auto& c : cases) {
         Mat row(1, static_cast<int>(c.coeffs.size()), KX_64F, const_cast<double*>(c.coeffs.data())), column;
-        Mat_<float> asRow(1, 3);
+        Mat_<float> asRow(1, 3), fresh;
         row.reshape(1, row.cols).convertTo(column, KX_32F);
         EXPECT_EQ(c.count, solveCubic(row, row));  // the coefficients' own array takes the roots
         EXPECT_EQ(c.count, solveCubic(column, asRow));
+        EXPECT_EQ(c.count, solveCubic(column, fresh));
         for (int i = 0; i < 3; i++) {
             EXPECT_NEAR(c.roots[i], row.at<double>(i), 1e-14);
             EXPECT_NEAR(c.roots[i], asRow(i), 1e-6);

@@ -145,9 +145,12 @@ TEST(Simd, Channels) {
     checkChannels<uint8_t, 2>();
     checkChannels<uint8_t, 3>();
     checkChannels<uint8_t, 4>();
+    checkChannels<uint8_t, 6>();
+    checkChannels<uint8_t, 8>();
     checkChannels<uint16_t, 2>();
     checkChannels<uint16_t, 3>();
     checkChannels<uint16_t, 4>();
+    checkChannels<uint16_t, 6>();
     checkChannels<uint32_t, 2>();
     checkChannels<uint32_t, 3>();
     checkChannels<uint32_t, 4>();
