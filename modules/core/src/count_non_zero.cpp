@@ -1,5 +1,6 @@
 // Counting and finding what is not zero.
 #include "kestrix2/core/stat.hpp"
+#include "planes.hpp"
 #include "reduce.hpp"
 #include "simd.hpp"
 
@@ -70,8 +71,9 @@ Point* findInRow(const uchar* src, int width, int y, Point* found) {
 }  // namespace
 
 void findNonZero(InputArray _src, OutputArray _idx) {
-    const Mat src = _src.getMat();
+    Mat src = _src.getMat();
     KX_Assert(src.channels() == 1 && src.dims == 2);
+    if (sharesMemory(src, _idx)) src = src.clone();
     const int count = countNonZero(src);
     if (count == 0 || (_idx.isMat() && !_idx.isContinuous())) _idx.release();
     if (count == 0) return;

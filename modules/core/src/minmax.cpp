@@ -163,7 +163,7 @@ void minMaxLoc(InputArray _img, double* minVal, double* maxVal, Point* minLoc, P
     KX_Assert(_img.dims() <= 2);
     int minIdx[2], maxIdx[2];
     minMaxIdx(_img, minVal, maxVal, minLoc ? minIdx : nullptr, maxLoc ? maxIdx : nullptr, mask);
-    if (_img.dims() == 0) return;  // no shape, no place
+    if (_img.empty() && _img.getMat().dims == 0) return;  // no shape, no place
     if (minLoc) *minLoc = Point(minIdx[1], minIdx[0]);
     if (maxLoc) *maxLoc = Point(maxIdx[1], maxIdx[0]);
 }

@@ -239,6 +239,9 @@ TEST(Stat, CountsAndFindsWhatIsNotZero) {
     EXPECT_TRUE(column.isContinuous());
     findNonZero(Mat(4, 4, KX_8U, Scalar(0)), places);
     EXPECT_TRUE(places.empty());
+    std::vector<Point> points = {{5, 5}, {0, 5}, {0, 0}};  // their places take the memory of their coordinates
+    findNonZero(Mat(points).reshape(1), points);
+    EXPECT_EQ(points, (std::vector<Point>{{0, 0}, {1, 0}, {1, 1}}));
 }
 
 TEST(Stat, EmptyArraysAndErrors) {
@@ -250,6 +253,9 @@ TEST(Stat, EmptyArraysAndErrors) {
     EXPECT_EQ(sum(none), Scalar());
     EXPECT_EQ(mean(none, gray), Scalar());
     EXPECT_EQ(countNonZero(none), 0);
+    Point place(7, 7);
+    minMaxLoc(std::vector<uchar>(), &v, nullptr, &place);  // has no shape to find a place in
+    EXPECT_EQ(place, Point(7, 7));
 
     for (const Mat& m : {five, half}) {
         EXPECT_ERROR(-215, "cn <= 4 && func != 0", sum(m));
