@@ -123,13 +123,15 @@ inline void prefetch(const uchar* p, size_t bytes) {
     for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(p + i, 0, 2);
 }
 
+// Rows that lie a power of two apart drive each other from the cache.
+bool isCrowded(size_t step) { return step % 1024 == 0; }
+
 template <int Bytes>
 void transposeTo(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
     constexpr int width = 64, height = Bytes > 8 ? 16 : 64;
     constexpr size_t rowBytes = width * Bytes;
-    // Rows that lie a power of two apart drive each other from the cache. The lines of small elements take many blocks
-    // each: here they are read and written once, and turn in between.
-    const bool crowded = Bytes <= 3 && (sstep % 1024 == 0 || dstep % 1024 == 0);
+    // The lines of small elements take many blocks each: here they are read and written once, and turn in between.
+    const bool crowded = (Bytes == 2 || Bytes == 3) && (isCrowded(sstep) || isCrowded(dstep));
     for (int y = 0; y < size.height; y += height)
         for (int x = 0; x < size.width; x += width) {
             const uchar* const s = src + y * sstep + size_t(x) * Bytes;
@@ -151,9 +153,51 @@ void transposeTo(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size 
         }
 }
 
+// Turns 64 columns of bytes in two steps: first the bytes that four rows have in a column come together, then these
+// fours. So each cache line of both arrays is walked once.
+template <int rows>
+void transposeByFours(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
+    u32x8 fours[16][rows / 8];
+    for (int y = 0; y < rows; y += 32)
+        for (int i = 0; i < 4; i++) {
+            const uchar *const upper = src + (y + 4 * i) * sstep, *const lower = upper + 16 * sstep;
+            for (int x = 0; x < 64; x += 16) {
+                u8x32 v[4];
+                for (int k = 0; k < 4; k++) v[k] = loadHalves<u8x32>(upper + k * sstep + x, lower + k * sstep + x);
+                turn(v);
+                for (int k = 0; k < 4; k++) fours[x / 4 + k][y / 8 + i] = as<u32x8>(v[k]);
+            }
+        }
+    for (int x = 0; x < 64; x += 4)
+        for (int y = 0; y < rows; y += 32) {
+            u32x8 v[4];
+            std::copy_n(fours[x / 4] + y / 8, 4, v);
+            turn(v);
+            for (int k = 0; k < 4; k++) store(dst + (x + k) * dstep + y, v[k]);
+        }
+}
+
+// Transposes strips of so many rows from row y on, as far as they are whole. Returns the row after them.
+template <int rows>
+int transposeStrips(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size, int y) {
+    for (; rows <= size.height - y; y += rows)
+        cover(size.width, 64,
+              [&](int x) { transposeByFours<rows>(src + y * sstep + x, sstep, dst + x * dstep + y, dstep); });
+    return y;
+}
+
+void transposeBytes(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
+    if (size.width < 64 || size.height < 32) return transposeTo<1>(src, sstep, dst, dstep, size);
+    // Crowded memory keeps a writer waiting less the more it writes at one place.
+    int y = isCrowded(dstep) ? transposeStrips<256>(src, sstep, dst, dstep, size, 0) : 0;
+    y = transposeStrips<64>(src, sstep, dst, dstep, size, y);
+    y = transposeStrips<32>(src, sstep, dst, dstep, size, y);
+    if (y < size.height) transposeStrips<32>(src, sstep, dst, dstep, size, size.height - 32);
+}
+
 constexpr auto transposeTab = [] {
     std::array<TransposeFunc, 33> tab{};
-    tab[1] = transposeTo<1>;
+    tab[1] = transposeBytes;
     tab[2] = transposeTo<2>;
     tab[3] = transposeTo<3>;
     tab[4] = transposeTo<4>;
@@ -170,7 +214,7 @@ constexpr auto transposeTab = [] {
 void transposeInPlace(TransposeFunc func, size_t esz, uchar* data, size_t step, int n) {
     constexpr size_t room = 16384;
     alignas(32) uchar buffer[room];
-    const int tile = esz <= 4 ? 64 : esz <= 16 ? 32 : 16;
+    const int tile = esz == 1 ? 128 : esz <= 4 ? 64 : esz <= 16 ? 32 : 16;
     const size_t bufferStep = tile * esz;
     for (int i = 0; i < n; i += tile)
         for (int j = i; j < n; j += tile) {

@@ -36,6 +36,16 @@ TEST(MatrixOperations, TransposesEverySizeOfElement) {
         }
 }
 
+// Small elements have a way of their own where rows lie a power of two apart.
+TEST(MatrixOperations, TransposesIntoCrowdedRows) {
+    for (int type : {KX_8UC1, KX_16UC1, KX_8UC3}) {
+        const Mat src = noise({1024, 70}, type);
+        Mat dst;
+        transpose(src, dst);
+        EXPECT_TRUE(same(dst, transposed(src))) << type;
+    }
+}
+
 TEST(MatrixOperations, TransposesOntoItselfAndIntoVectors) {
     Mat m = noise({2, 3}, KX_32F), before = m, expected = transposed(m), empty(0, 3, KX_8UC(5));
     transpose(m, m);
