@@ -22,8 +22,8 @@ KX_API void addDataSearchSubDirectory(const std::string& subDirectory);
 //
 // Null stands for KESTRIX_DATA_PATH and for the places added above.
 KX_API std::string findDataFile(const std::string& relativePath, const char* configurationName,
-                                const std::vector<std::string>* searchPaths,
-                                const std::vector<std::string>* subDirectories);
+                                const std::vector<std::string>* searchPaths = nullptr,
+                                const std::vector<std::string>* subDirectories = nullptr);
 
 // The same with the places added above. A required file that is not found raises error -2.
 KX_API std::string findDataFile(const std::string& relativePath, bool required = true,

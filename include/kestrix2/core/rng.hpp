@@ -12,14 +12,18 @@ namespace kx {
 
 namespace detail {
 
-// Draws between two bounds, for a generator with `next()` and the conversions to float and double. The lower bound is
-// included, the upper one only by rounding; bounds in falling order are fine.
+// What a generator with `next()` and a conversion to double has besides.
 template <class Generator>
-class RangedDraws {
+class Draws {
 public:
+    operator unsigned() { return self().next(); }
+    operator int() { return static_cast<int>(self().next()); }
+    operator float() { return static_cast<float>(self().next()) * 0x1p-32f; }  // 0 to 1
+
     unsigned operator()() { return self().next(); }
     unsigned operator()(unsigned n) { return n ? self().next() % n : 0; }  // 0 to n - 1
 
+    // From a on, up to b but without it, save by rounding. Floating-point bounds may come in falling order.
     int uniform(int a, int b) {
         const unsigned low = static_cast<unsigned>(a), count = static_cast<unsigned>(b) - low;
         return static_cast<int>(low + (*this)(count));
@@ -34,7 +38,7 @@ private:
 }  // namespace detail
 
 // The library's generator: multiply with carry, all of its state in one word that is never 0.
-class KX_API RNG : public detail::RangedDraws<RNG> {
+class KX_API RNG : public detail::Draws<RNG> {
 public:
     enum { UNIFORM = 0, NORMAL = 1 };
 
@@ -46,10 +50,7 @@ public:
         return static_cast<unsigned>(state);
     }
 
-    // One draw; as a floating-point number in [0, 1], where a double takes two draws.
-    operator unsigned() { return next(); }
-    operator float() { return static_cast<float>(next()) * 0x1p-32f; }
-    operator double() {
+    operator double() {  // two draws, as a number from 0 to 1
         const uint64 high = next();
         return static_cast<double>(high << 32 | next()) * 0x1p-64;
     }
@@ -66,7 +67,7 @@ public:
 };
 
 // The 32-bit Mersenne twister MT19937.
-class KX_API RNG_MT19937 : public detail::RangedDraws<RNG_MT19937> {
+class KX_API RNG_MT19937 : public detail::Draws<RNG_MT19937> {
 public:
     RNG_MT19937() : RNG_MT19937(5489) {}
     explicit RNG_MT19937(unsigned s) { seed(s); }
@@ -74,9 +75,6 @@ public:
     void seed(unsigned s);
     unsigned next();
 
-    operator unsigned() { return next(); }
-    operator int() { return static_cast<int>(next()); }
-    operator float() { return static_cast<float>(next()) * 0x1p-32f; }
     operator double() {  // 53 random bits out of two draws
         const unsigned high = next() >> 5;
         return (high * 67108864.0 + (next() >> 6)) * 0x1p-53;

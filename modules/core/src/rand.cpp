@@ -4,6 +4,7 @@
 // decides that order is written once, where it applies.
 #include <array>
 #include <cfloat>
+#include <numeric>
 #include <vector>
 
 #include "fast_divisor.hpp"
@@ -112,111 +113,107 @@ constexpr NormalScaleKernel normalScaleKernelTable[KX_DEPTH_MAX] = {
 
 // ---- Uniform numbers ----
 
-// How a draw becomes a value of one channel: a whole number from `offset` on, with a count that is a power of two or
-// not, or a real number around `middle`.
-struct IntRangeParam {
-    uint32_t range;  // the count less 1
+// The values of one channel: `range` + 1 whole numbers from `offset` on, or real numbers around `middle`.
+struct IntRange {
+    uint32_t range;
     int offset;
-    int operator()(uint32_t draw) const { return static_cast<int>((draw & range) + offset); }
-    bool operator==(const IntRangeParam&) const = default;
+    bool operator==(const IntRange&) const = default;
 };
-struct IntDivParam {
-    FastDivisor count;
-    int offset;
-    int operator()(uint32_t draw) const { return static_cast<int>(count.remainder(draw) + offset); }
-    simd::s32x8 operator()(simd::u32x8 draws) const {
-        return simd::as<simd::s32x8>(count.remainder(draws) + simd::splat<simd::u32x8>(offset));
+template <class Real>
+struct RealRange {
+    Real scale, middle;  // the scale is for draws taken as signed numbers
+    bool operator==(const RealRange&) const = default;
+};
+
+// What follows turns draws into neighbouring values, each lane into one of its own channel.
+template <class Divisors>
+class IntValues {
+public:
+    using Draws = simd::u32x8;
+
+    void set(int lane, IntRange r) {
+        counts_.set(lane, uint64(r.range) + 1);
+        offset_[lane] = r.offset;
     }
-    bool operator==(const IntDivParam&) const = default;
-};
-struct FloatRangeParam {
-    float scale, middle;
-    float operator()(uint32_t draw) const { return scale * static_cast<float>(static_cast<int>(draw)) + middle; }
-    bool operator==(const FloatRangeParam&) const = default;
-};
-struct DoubleRangeParam {
-    double scale, middle;
-    double operator()(uint64 draw) const { return scale * static_cast<double>(static_cast<int64>(draw)) + middle; }
-    bool operator==(const DoubleRangeParam&) const = default;
-};
-
-// Values from as many draws. `params` holds one record for all values or, if not `shared`, one for each.
-template <class T, class Param, class Draw>
-void convertDraws(const Draw* draws, T* __restrict dst, int n, const Param* params, bool shared) {
-    if (shared) {
-        const Param p = *params;
-        for (int i = 0; i < n; i++) dst[i] = saturate_cast<T>(p(draws[i]));
-    } else {
-        for (int i = 0; i < n; i++) dst[i] = saturate_cast<T>(params[i](draws[i]));
+    simd::s32x8 operator()(Draws draws) const {
+        return simd::as<simd::s32x8>(counts_.remainder(draws) + simd::load<Draws>(offset_));
     }
-}
 
-using UniformFillKernel = void (*)(DrawStream& draws, uchar* dst, int n, const void* params, bool shared);
+private:
+    Divisors counts_;
+    uint32_t offset_[8];
+};
 
-template <class T, class Param>
-void randValues(DrawStream& draws, uchar* dst, int n, const void* params, bool shared) {
-    convertDraws(draws.next(n), reinterpret_cast<T*>(dst), n, static_cast<const Param*>(params), shared);
-}
+// For ranges of a power of two up to 256: bytes to bytes, saturated. Signed values are computed 128 too high.
 template <class T>
-constexpr UniformFillKernel randIntMask = randValues<T, IntRangeParam>;
-constexpr UniformFillKernel randReal32f = randValues<float, FloatRangeParam>;
+class ByteValues {
+public:
+    using Draws = simd::u8x32;
 
-template <class T>
-void randIntDiv(DrawStream& draws, uchar* dst_, int n, const void* params_, bool shared) {
-    using V = simd::Vec<T>;
-    const uint32_t* run = draws.next(n);
-    const auto* params = static_cast<const IntDivParam*>(params_);
-    T* dst = reinterpret_cast<T*>(dst_);
-    int i = 0;
-    if (shared) {
-        const IntDivParam p = *params;
-        const auto next = [&](int k) { return p(simd::load<simd::u32x8>(run + i + 8 * k)); };
-        for (; i <= n - V::lanes; i += V::lanes) {
-            if constexpr (sizeof(T) == 1)
-                store(dst + i, simd::narrow<V>(next(0), next(1), next(2), next(3)));
-            else if constexpr (sizeof(T) == 2)
-                store(dst + i, simd::narrow<V>(next(0), next(1)));
-            else
-                store(dst + i, next(0));
+    void set(int lane, IntRange r) {
+        const int offset = std::clamp(r.offset, -1000, 1000) + bias;
+        range_[lane] = static_cast<uint8_t>(r.range);
+        up_[lane] = saturate_cast<uint8_t>(offset);
+        down_[lane] = saturate_cast<uint8_t>(-offset);
+    }
+    Draws operator()(Draws draws) const {
+        using simd::load;
+        const Draws sum = addSaturated(draws & load<Draws>(range_), load<Draws>(up_));
+        return subSaturated(sum, load<Draws>(down_)) ^ simd::splat<Draws>(bias);
+    }
+
+private:
+    static constexpr int bias = std::is_signed_v<T> ? 128 : 0;
+    uint8_t range_[32], up_[32], down_[32];
+};
+
+class RealValues {
+public:
+    using Draws = simd::u32x8;
+
+    void set(int lane, RealRange<float> r) {
+        scale_[lane] = r.scale;
+        middle_[lane] = r.middle;
+    }
+    simd::f32x8 operator()(Draws draws) const {
+        using simd::load, simd::f32x8;
+        return toFloat(simd::as<simd::s32x8>(draws)) * load<f32x8>(scale_) + load<f32x8>(middle_);
+    }
+
+private:
+    float scale_[8], middle_[8];
+};
+
+// Writes n values. `next()` tells what turns the next draws into values. Reads up to 32 draws too many.
+template <class T, class Draw, class Next>
+void convertDraws(const Draw* draws, T* dst, int n, Next next) {
+    using Draws = typename std::decay_t<decltype(next())>::Draws;
+    constexpr int lanes = std::is_same_v<T, float16_t> ? 8 : 32 / sizeof(T);
+    const auto values = [&] {
+        const auto v = next()(simd::loadAs<Draws>(draws));
+        draws += Draws::lanes;
+        return v;
+    };
+    const auto write = [&](T* to) {
+        const auto a = values();
+        if constexpr (std::is_same_v<T, float16_t>) {
+            simd::storeFloat16(to, a);
+        } else if constexpr (lanes == Draws::lanes) {
+            store(to, a);
+        } else if constexpr (sizeof(T) == 2) {
+            store(to, simd::narrow<simd::Vec<T>>(a, values()));
+        } else {
+            const auto b = values(), c = values(), d = values();
+            store(to, simd::narrow<simd::Vec<T>>(a, b, c, d));
         }
+    };
+    for (; n >= lanes; n -= lanes, dst += lanes) write(dst);
+    if (n > 0) {
+        T rest[lanes];
+        write(rest);
+        std::copy_n(rest, n, dst);
     }
-    convertDraws(run + i, dst + i, n - i, shared ? params : params + i, shared);
 }
-
-// Ranges of up to 256 numbers need no more than a byte of a draw, so four values share one, the first taking its lowest
-// byte. The last one to three values of a block take a draw each.
-constexpr int drawsForBytes(int n) { return n / 4 + n % 4; }
-
-template <class T>
-void randBytes(DrawStream& draws, uchar* dst_, int n, const void* params_, bool shared) {
-    using Limits = std::numeric_limits<T>;
-    const uint32_t* run = draws.next(drawsForBytes(n));
-    const auto* bytes = reinterpret_cast<const uchar*>(run);
-    const auto* params = static_cast<const IntRangeParam*>(params_);
-    T* __restrict dst = reinterpret_cast<T*>(dst_);
-    const int whole = n - n % 4;
-    const auto [range, offset] = *params;
-    if (shared && offset >= Limits::min() && offset <= Limits::max() - static_cast<int>(range)) {
-        // Nothing to saturate: the sums stay as narrow as the elements.
-        for (int i = 0; i < whole; i++) dst[i] = static_cast<T>((bytes[i] & range) + offset);
-    } else {
-        convertDraws(bytes, dst, whole, params, shared);
-    }
-    convertDraws(run + whole / 4, dst + whole, n % 4, shared ? params : params + whole, shared);
-}
-
-void randReal16f(DrawStream& draws, uchar* dst, int n, const void* params, bool shared) {
-    AutoBuffer<float, 1536> values(n);
-    randReal32f(draws, reinterpret_cast<uchar*>(values.data()), n, params, shared);
-    hal::cvt32f16f(values.data(), reinterpret_cast<float16_t*>(dst), n);
-}
-
-enum UniformMode { Division, Mask, Bytes };
-constexpr UniformFillKernel uniformFillKernelTable[3][KX_DEPTH_MAX] = {
-    {randIntDiv<uchar>, randIntDiv<schar>, randIntDiv<ushort>, randIntDiv<short>, randIntDiv<int>, randReal32f, nullptr,
-     randReal16f},
-    {randIntMask<uchar>, randIntMask<schar>, randIntMask<ushort>, randIntMask<short>, randIntMask<int>},
-    {randBytes<uchar>, randBytes<schar>, randBytes<ushort>, randBytes<short>, randBytes<int>}};
 
 // ---- Filling ----
 
@@ -240,8 +237,11 @@ void walkBlocks(const Mat& mat, F f) {
 // The numbers of a parameter as T, from the start again until there is one for every channel.
 template <class T>
 std::vector<T> numbers(const Mat& param, int cn) {
-    Mat m = param;
-    if (m.depth() != DataType<T>::depth || !m.isContinuous()) param.convertTo(m, DataType<T>::depth);
+    Mat m;
+    if (param.depth() == DataType<T>::depth && param.isContinuous())
+        m = param;
+    else
+        param.convertTo(m, DataType<T>::depth);
     const size_t n = m.total();
     std::vector<T> values(std::max<size_t>(n, cn));
     for (size_t i = 0; i < values.size(); i++) values[i] = m.ptr<T>()[i % n];
@@ -249,7 +249,7 @@ std::vector<T> numbers(const Mat& param, int cn) {
 }
 
 // The whole numbers from a bound up to, not including, the other. There is at least one.
-IntRangeParam intRange(double bound1, double bound2, int depth, bool clampRange) {
+IntRange intRange(double bound1, double bound2, int depth, bool clampRange) {
     static constexpr double limits[][2] = {
         {0, 256}, {-128, 128}, {0, 65536}, {-32768, 32768}, {-2147483648., 2147483647.}};
     double low = bound2 < bound1 ? bound2 : bound1, high = bound1 < bound2 ? bound2 : bound1;
@@ -263,11 +263,10 @@ IntRangeParam intRange(double bound1, double bound2, int depth, bool clampRange)
 }
 
 // Draws are signed and reach half the range to either side of its middle. Bounds in falling order are as good.
-template <class Param>
-std::vector<Param> realRanges(const std::vector<double>& low, const std::vector<double>& high, int cn, double unit,
-                              double largest) {
-    using Real = decltype(Param::scale);
-    std::vector<Param> ranges(cn);
+template <class Real>
+std::vector<RealRange<Real>> realRanges(const std::vector<double>& low, const std::vector<double>& high, int cn,
+                                        double unit, double largest) {
+    std::vector<RealRange<Real>> ranges(cn);
     for (int c = 0; c < cn; c++) {
         ranges[c] = {static_cast<Real>(std::min(largest, high[c] - low[c]) * unit),
                      static_cast<Real>((high[c] + low[c]) * 0.5)};
@@ -275,32 +274,70 @@ std::vector<Param> realRanges(const std::vector<double>& low, const std::vector<
     return ranges;
 }
 
-// `params` holds a record for every channel.
-template <class Param>
-void fillUniform(const Mat& mat, uint64& state, std::vector<Param> params, UniformMode mode = Division) {
+// Every value takes a draw. If Draw is a byte, four values share one, the first taking its lowest byte; only the last
+// one to three values of a block take one each.
+template <class T, class Values, class Draw = uint32_t, class Range>
+void fillUniform(const Mat& mat, uint64& state, const std::vector<Range>& ranges) {
     const int cn = mat.channels();
-    const bool shared = std::all_of(params.begin(), params.end(), [&](const Param& p) { return p == params[0]; });
-    if (!shared) {
-        params.resize(blockLength(cn) * cn);
-        for (size_t i = cn; i < params.size(); i++) params[i] = params[i - cn];
-    }
+    const bool alike = std::all_of(ranges.begin(), ranges.end(), [&](const Range& r) { return r == ranges[0]; });
+    // The channels go round in the lanes, until the first one comes to the first lane again.
+    constexpr int lanes = Values::Draws::lanes;
+    const int period = alike ? 1 : cn;
+    std::vector<Values> cycle(period / std::gcd(period, lanes));
+    for (size_t i = 0; i < lanes * cycle.size(); i++) cycle[i / lanes].set(i % lanes, ranges[i % period]);
 
-    if constexpr (std::is_same_v<Param, DoubleRangeParam>) {  // takes the whole state, its halves exchanged
-        walkBlocks(mat, [&](uchar* dst, int n) {
-            RNG rng(state);
-            for (int i = 0; i < n * cn; i++) {
+    constexpr bool bytes = sizeof(Draw) == 1;
+    const auto drawsFor = [](int n) { return bytes ? n / 4 + n % 4 : n; };
+    uint64 count = 0;
+    walkBlocks(mat, [&](uchar*, int n) { count += drawsFor(n * cn); });
+
+    DrawStream stream(state, count);
+    walkBlocks(mat, [&](uchar* dst_, int elements) {
+        const int n = elements * cn;
+        T* const dst = reinterpret_cast<T*>(dst_);
+        Draw* const draws = reinterpret_cast<Draw*>(stream.next(drawsFor(n)));
+        if constexpr (bytes) {
+            Draw* const last = draws + n / 4 * 4;
+            for (int i = 1; i < n % 4; i++) last[i] = last[4 * i];
+        }
+        if (cycle.size() == 1) {
+            convertDraws(draws, dst, n, [values = cycle[0]]() -> const Values& { return values; });
+        } else {
+            convertDraws(draws, dst, n, [&, next = cycle.begin()]() mutable -> const Values& {
+                if (next == cycle.end()) next = cycle.begin();
+                return *next++;
+            });
+        }
+    });
+}
+
+using UniformFill = void (*)(const Mat& mat, uint64& state, const std::vector<IntRange>& ranges);
+template <class T, class Divisors>
+constexpr UniformFill fillInt = fillUniform<T, IntValues<Divisors>>;
+template <class T>
+constexpr UniformFill fillBytes =
+    fillUniform<T, std::conditional_t<sizeof(T) == 1, ByteValues<T>, IntValues<PowerDivisors>>, uchar>;
+template <class T>
+constexpr std::array<UniformFill, 4> fillsOf = {fillInt<T, FastDivisors>, fillInt<T, SmallDivisors>,
+                                                fillInt<T, PowerDivisors>, fillBytes<T>};
+
+// By depth, and by whether all ranges are powers of two (2) and none is above 256 (1).
+constexpr std::array<UniformFill, 4> uniformFillTable[] = {fillsOf<uchar>, fillsOf<schar>, fillsOf<ushort>,
+                                                           fillsOf<short>, fillsOf<int>};
+
+// Each value takes the whole state, its halves exchanged.
+void fillUniform64f(const Mat& mat, uint64& state, const std::vector<RealRange<double>>& ranges) {
+    walkBlocks(mat, [&](uchar* dst_, int n) {
+        RNG rng(state);
+        double* dst = reinterpret_cast<double*>(dst_);
+        for (int i = 0; i < n; i++) {
+            for (const auto& [scale, middle] : ranges) {
                 rng.next();
-                reinterpret_cast<double*>(dst)[i] = params[shared ? 0 : i](rng.state << 32 | rng.state >> 32);
+                *dst++ = scale * static_cast<double>(static_cast<int64>(rng.state << 32 | rng.state >> 32)) + middle;
             }
-            state = rng.state;
-        });
-    } else {
-        const UniformFillKernel kernel = uniformFillKernelTable[mode][mat.depth()];
-        uint64 count = 0;
-        walkBlocks(mat, [&](uchar*, int n) { count += mode == Bytes ? drawsForBytes(n * cn) : n * cn; });
-        DrawStream draws(state, count);
-        walkBlocks(mat, [&](uchar* dst, int n) { kernel(draws, dst, n * cn, params.data(), shared); });
-    }
+        }
+        state = rng.state;
+    });
 }
 
 template <class Sum>
@@ -348,20 +385,19 @@ void RNG::fill(InputOutputArray mat_, int distribution, InputArray a_, InputArra
     }
 
     const std::vector<double> low = numbers<double>(a, cn), high = numbers<double>(b, cn);
-    if (depth == KX_64F) {
-        fillUniform(mat, state, realRanges<DoubleRangeParam>(low, high, cn, 0x1p-64, DBL_MAX));
-    } else if (depth > KX_32S) {
-        fillUniform(mat, state, realRanges<FloatRangeParam>(low, high, cn, 0x1p-32, clampRange ? FLT_MAX : DBL_MAX));
-    } else {
-        std::vector<IntRangeParam> ranges(cn);
-        for (int c = 0; c < cn; c++) ranges[c] = intRange(low[c], high[c], depth, clampRange);
-        const auto all = [&](auto condition) { return std::all_of(ranges.begin(), ranges.end(), condition); };
-        if (all([](const auto& r) { return (r.range & (r.range + 1)) == 0; }))
-            return fillUniform(mat, state, ranges, all([](const auto& r) { return r.range < 256; }) ? Bytes : Mask);
-        std::vector<IntDivParam> divisions(cn);
-        for (int c = 0; c < cn; c++) divisions[c] = {FastDivisor(uint64(ranges[c].range) + 1), ranges[c].offset};
-        fillUniform(mat, state, divisions);
+    if (depth == KX_64F) return fillUniform64f(mat, state, realRanges<double>(low, high, cn, 0x1p-64, DBL_MAX));
+    if (depth > KX_32S) {
+        const auto ranges = realRanges<float>(low, high, cn, 0x1p-32, clampRange ? FLT_MAX : DBL_MAX);
+        return depth == KX_32F ? fillUniform<float, RealValues>(mat, state, ranges)
+                               : fillUniform<float16_t, RealValues>(mat, state, ranges);
     }
+
+    std::vector<IntRange> ranges(cn);
+    for (int c = 0; c < cn; c++) ranges[c] = intRange(low[c], high[c], depth, clampRange);
+    const auto all = [&](auto condition) { return std::all_of(ranges.begin(), ranges.end(), condition); };
+    const bool powersOfTwo = all([](IntRange r) { return (r.range & (r.range + 1)) == 0; });
+    const bool small = all([](IntRange r) { return r.range < 256; });
+    uniformFillTable[depth][2 * powersOfTwo + small](mat, state, ranges);
 }
 
 void randu(InputOutputArray dst, InputArray low, InputArray high) { theRNG().fill(dst, RNG::UNIFORM, low, high); }

@@ -12,28 +12,27 @@
 namespace kx {
 
 class DrawStream {
+    // Longer pieces cost less, but then what becomes of the draws is written in bursts that the memory cannot follow.
+    static constexpr int lanes = 16, longPiece = 96, shortPiece = 16;
+
 public:
-    static constexpr int maxRun = 2048;
+    static constexpr int maxRun = lanes * longPiece;
 
     // Takes exactly `count` draws from the generator with this state.
     DrawStream(uint64& state, uint64 count) : state_(state), left_(count) {}
 
-    // The next n draws, at most maxRun.
-    const uint32_t* next(int n) {
+    // The next n draws, at most maxRun. The run may be written to, and read a vector or two beyond its end.
+    uint32_t* next(int n) {
         if (end_ - begin_ < n) refill();
-        const uint32_t* run = begin_;
+        uint32_t* run = begin_;
         begin_ += n;
         return run;
     }
 
 private:
     static constexpr uint64 A = 4164903690, p = (A << 32) - 1;
-    static constexpr int lanes = 16, longPiece = 256, shortPiece = 16;
 
-    template <class Int>
-    static constexpr Int step(Int s) {
-        return Int(static_cast<uint32_t>(s)) * A + (s >> 32);
-    }
+    static constexpr uint64 step(uint64 s) { return uint64(static_cast<uint32_t>(s)) * A + (s >> 32); }
 
     // Multipliers that lead to the start of every piece but the first. They lack three steps, which `jump` makes.
     template <int piece>
@@ -45,10 +44,14 @@ private:
         return table;
     }();
 
-    // Three steps bring the product back below 2p. From the second step on every state lies between 1 and p.
+    // Two steps of the product are two steps of its lower half plus the upper half, together at most 2p. A third step
+    // nearly always ends below p. From the second step on every state of the generator lies between 1 and p.
     static uint64 jump(uint64 s, uint64 multiplier) {
-        const auto product = static_cast<unsigned __int128>(s) * multiplier, ahead = step(step(step(product)));
-        return static_cast<uint64>(ahead > p ? ahead - p : ahead);
+        const auto product = static_cast<unsigned __int128>(s) * multiplier;
+        const auto upper = static_cast<uint64>(product >> 64);
+        const uint64 second = step(step(static_cast<uint64>(product))) + upper;
+        const uint64 third = step(second) + (uint64(second < upper) << 32);
+        return third > p ? third - p : third;
     }
 
     template <int piece>
@@ -74,13 +77,13 @@ private:
         state_ = states[lanes / 4 - 1][3];
     }
 
-    void refill() {
+    [[gnu::noinline]] void refill() {
         uint32_t* out = std::copy(begin_, end_, buffer_);
         begin_ = buffer_;
-        int n = static_cast<int>(std::min<uint64>(left_, lanes * longPiece));
+        int n = static_cast<int>(std::min<uint64>(left_, maxRun));
         left_ -= n;
         end_ = out + n;
-        if (n == lanes * longPiece) return drawPieces<longPiece>(out);
+        if (n == maxRun) return drawPieces<longPiece>(out);
         for (; n >= lanes * shortPiece; n -= lanes * shortPiece, out += lanes * shortPiece) drawPieces<shortPiece>(out);
         for (; n > 0; n--) *out++ = static_cast<uint32_t>(state_ = step(state_));
     }
@@ -89,7 +92,7 @@ private:
     uint64 left_;  // not drawn yet
     uint32_t* begin_ = buffer_;
     uint32_t* end_ = buffer_;
-    uint32_t buffer_[maxRun + lanes * longPiece];
+    uint32_t buffer_[2 * maxRun + 32];
 };
 
 }  // namespace kx

@@ -160,6 +160,7 @@ KX_SIMD_BINARY(/)
 KX_SIMD_BINARY(&)
 KX_SIMD_BINARY(|)
 KX_SIMD_BINARY(^)
+KX_SIMD_BINARY(>>)
 #undef KX_SIMD_BINARY
 
 #define KX_SIMD_COMPARE(op)                                                                         \

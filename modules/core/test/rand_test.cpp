@@ -41,6 +41,8 @@ TEST(Rand, WholeNumbers) {
         {KX_8UC1, Scalar(-64), Scalar(192)},
         {KX_8UC3, zero, Scalar(256, 16, 1)},
         {KX_8UC3, Scalar(1, 2, 3), Scalar(256, 100, 1000)},
+        {KX_8UC3, zero, Scalar(255, 7, 256)},
+        {KX_8SC3, Scalar(-200, 0, 100), Scalar(56, 64, 132)},
         {KX_16UC2, zero, Scalar(65536, 4096)},
         {KX_16SC4, Scalar::all(-1000), Scalar::all(1001)},
         {KX_32SC1, Scalar(-7), Scalar(249)},
@@ -94,14 +96,15 @@ TEST(Rand, WholeBounds) {
 }
 
 TEST(Rand, RealNumbers) {
-    const Scalar low(-1, 5, 0.25), high(3, -5, 0.25);
+    const Mat_<double> bounds{{-1, 3}, {5, -5}, {0.25, 0.25}};
+    const Mat low = bounds.col(0), high = bounds.col(1);
     for (const int depth : {KX_32F, KX_64F, KX_16F}) {
         Mat m(50, 41, KX_MAKETYPE(depth, 3)), d;
         RNG rng(99), drawn(99);
         rng.fill(m, RNG::UNIFORM, low, high);
         m.convertTo(d, KX_64F);
         for (int i = 0; i < 50 * 41 * 3; i++) {
-            const double range = high[i % 3] - low[i % 3], middle = (high[i % 3] + low[i % 3]) / 2;
+            const double a = bounds(i % 3, 0), b = bounds(i % 3, 1), range = b - a, middle = (a + b) / 2;
             const auto draw = static_cast<int>(drawn.next());
             const auto both = static_cast<int64>(drawn.state << 32 | drawn.state >> 32);
             const float single =

@@ -54,6 +54,7 @@ void internal::writeLogMessage(LogLevel level, const char* message) {
     // The platform's priorities fall from 7, fatal, to 2, verbose.
     writePlatformLog(8 - number, "Kestrix/" KX_VERSION, line.c_str());
     std::fputs(line.c_str(), level <= LogLevel::Warning ? stderr : stdout);
+    if (level <= LogLevel::Warning) std::fflush(stderr);
 }
 
 }  // namespace kx::utils::logging
