@@ -2,6 +2,7 @@
 #pragma once
 
 #include <type_traits>
+#include <utility>
 
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/traits.hpp"
@@ -92,6 +93,8 @@ public:
     template <class U>
     constexpr Vec(const Vec<U, n>& v) : Matx<T, n, 1>(v) {}
 
+    static constexpr Vec all(T v) { return Matx<T, n, 1>::all(v); }
+
     constexpr const T& operator[](int i) const { return this->val[i]; }
     constexpr T& operator[](int i) { return this->val[i]; }
 
@@ -121,33 +124,29 @@ using Scalar = Scalar_<double>;
 
 namespace detail {
 
-// Matx for any shape but a column; a column of a Vec stays a Vec.
-template <class M, class F>
-constexpr M eachElement(const M& a, const M& b, F f) {
+template <class M, class N, class F>
+constexpr M eachElement(const M& a, const N& b, F f) {
     M r;
     for (int i = 0; i < M::channels; i++) r.val[i] = saturate_cast<typename M::value_type>(f(a.val[i], b.val[i]));
     return r;
 }
 
-template <class M>
-struct IsMatx : std::false_type {};
+// Holds for a Matx and what is derived from it; for two of them, if both are the same Matx.
 template <class T, int m, int n>
-struct IsMatx<Matx<T, m, n>> : std::true_type {};
-template <class T, int n>
-struct IsMatx<Vec<T, n>> : std::true_type {};
-template <class T>
-struct IsMatx<Scalar_<T>> : std::true_type {};
-template <class M>
-using IfMatx = std::enable_if_t<IsMatx<M>::value, int>;
+Matx<T, m, n> baseOf(const Matx<T, m, n>&);
+template <class M, class N = M>
+using IfMatx =
+    std::enable_if_t<std::is_same_v<decltype(baseOf(std::declval<M>())), decltype(baseOf(std::declval<N>()))>, int>;
 
 }  // namespace detail
 
-template <class M, detail::IfMatx<M> = 0>
-constexpr M operator+(const M& a, const M& b) {
+// Element by element; the result is of the first operand's kind.
+template <class M, class N, detail::IfMatx<M, N> = 0>
+constexpr M operator+(const M& a, const N& b) {
     return detail::eachElement(a, b, [](auto x, auto y) { return x + y; });
 }
-template <class M, detail::IfMatx<M> = 0>
-constexpr M operator-(const M& a, const M& b) {
+template <class M, class N, detail::IfMatx<M, N> = 0>
+constexpr M operator-(const M& a, const N& b) {
     return detail::eachElement(a, b, [](auto x, auto y) { return x - y; });
 }
 template <class M, detail::IfMatx<M> = 0>
@@ -156,7 +155,7 @@ constexpr M operator-(const M& a) {
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M operator*(const M& a, S s) {
-    return detail::eachElement(a, a, [s](auto x, auto) { return x * s; });
+    return detail::eachElement(a, a, [s](auto x, auto) { return detail::times(x, s); });
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M operator*(S s, const M& a) {
@@ -164,14 +163,14 @@ constexpr M operator*(S s, const M& a) {
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M operator/(const M& a, S s) {
-    return detail::eachElement(a, a, [s](auto x, auto) { return x / s; });
+    return detail::eachElement(a, a, [s](auto x, auto) { return detail::over(x, s); });
 }
-template <class M, detail::IfMatx<M> = 0>
-constexpr M& operator+=(M& a, const M& b) {
+template <class M, class N, detail::IfMatx<M, N> = 0>
+constexpr M& operator+=(M& a, const N& b) {
     return a = a + b;
 }
-template <class M, detail::IfMatx<M> = 0>
-constexpr M& operator-=(M& a, const M& b) {
+template <class M, class N, detail::IfMatx<M, N> = 0>
+constexpr M& operator-=(M& a, const N& b) {
     return a = a - b;
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>

@@ -81,4 +81,19 @@ constexpr T saturate_cast(S v) {
     }
 }
 
+namespace detail {
+
+// v * s and v / s for numbers of two types: computed in their common type, the result a T again.
+template <class T, class S>
+constexpr T times(T v, S s) {
+    using Common = std::common_type_t<T, S>;
+    return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
+}
+template <class T, class S>
+constexpr T over(T v, S s) {
+    using Common = std::common_type_t<T, S>;
+    return saturate_cast<T>(static_cast<Common>(v) / static_cast<Common>(s));
+}
+
+}  // namespace detail
 }  // namespace kx

@@ -11,6 +11,7 @@ TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(p, Point(2, 0));
     EXPECT_EQ(Vec3d(Point3f(1, 2, 3)), Vec3d(1, 2, 3));
     EXPECT_EQ(Size(640, 480) * 0.5, Size(320, 240));
+    EXPECT_EQ(Vec3b(200, 1, 2) + Vec3b(1, 2, 3).mul(Vec3b::all(100)), Vec3b(255, 201, 255));
     EXPECT_EQ(saturate_cast<uchar>(float16_t(300.f)), 255);
 }
 
