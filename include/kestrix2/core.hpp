@@ -1,6 +1,10 @@
 // Everything public of the core module.
 #pragma once
 
+#if __cplusplus < 201703L
+#error "Kestrix needs C++17: compile with -std=c++17 or later"
+#endif
+
 #include "kestrix2/core/algorithm.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -8,12 +12,12 @@
 #include "kestrix2/core/configuration.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/cuda.hpp"
 #include "kestrix2/core/datafile.hpp"
 #include "kestrix2/core/defs.h"
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/filesystem.hpp"
-#include "kestrix2/core/cuda.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 #include "kestrix2/core/hal/channels.hpp"

@@ -8,7 +8,7 @@
 namespace kx {
 
 // `Mat::copyTo` for any kind of argument.
-KX_API void copyTo(InputArray src, OutputArray dst, InputArray mask);
+KX_API void copyTo(InputArray src, OutputArray dst, InputArray mask = noArray());
 
 // What lies outside an array: a constant, or the array continued. For the row abcd:
 enum BorderTypes {

@@ -50,7 +50,7 @@ KX_API void patchNaNs(InputOutputArray a, double val = 0);
 // number, -1 if every x is one; `roots` has three places, 0 where there is no root.
 KX_API int solveCubic(InputArray coeffs, OutputArray roots);
 
-// All roots, complex ones as 2-channel elements, of c0 + c1 x + c2 x^2 + ... with real or complex coefficients. Returns
+// All roots, as complex numbers of two channels, of c0 + c1 x + c2 x^2 + ... with real or complex coefficients. Returns
 // by how much the last round of `maxIters` still moved a root.
 KX_API double solvePoly(InputArray coeffs, OutputArray roots, int maxIters = 1000);
 

@@ -36,8 +36,8 @@ KX_API double PSNR(InputArray src1, InputArray src2, double R = 255);
 // 32F. `mask` has a row a query and a column a row of `src2`; where it is 0 the distance is the largest there is,
 // INT_MAX or FLT_MAX, and never among the nearest. With `update` the lists continue those that `dist` and `nidx` hold,
 // and it is added to the new indices. A cross-check, for K = 1, leaves only pairs that are the nearest to each other.
-KX_API void batchDistance(InputArray src1, InputArray src2, OutputArray dist, int dtype, OutputArray nidx,
-                          int normType = NORM_L2, int K = 0, InputArray mask = noArray(), int update = 0,
-                          bool crosscheck = false);
+KX_API void batchDistance(InputArray src1, InputArray src2, OutputArray dist, int dtype = -1,
+                          OutputArray nidx = noArray(), int normType = NORM_L2, int K = 0, InputArray mask = noArray(),
+                          int update = 0, bool crosscheck = false);
 
 }  // namespace kx

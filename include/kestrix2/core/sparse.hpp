@@ -6,7 +6,7 @@
 
 #include <vector>
 
-#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/norm.hpp"
 
 namespace kx {
 
@@ -58,7 +58,7 @@ public:
     int type() const { return KX_MAT_TYPE(flags); }
     int depth() const { return KX_MAT_DEPTH(flags); }
     int channels() const { return KX_MAT_CN(flags); }
-    size_t elemSize() const { return KX_ELEM_SIZE(flags); }
+    size_t elemSize() const { return size_t(KX_ELEM_SIZE(flags)); }
     int dims() const { return hdr ? hdr->dims : 0; }
     const int* size() const { return hdr ? hdr->sizes : nullptr; }
     int size(int i) const { return hdr ? hdr->sizes[i] : 0; }
@@ -141,10 +141,10 @@ private:
 inline SparseMatConstIterator SparseMat::begin() const { return SparseMatConstIterator(this); }
 inline SparseMatConstIterator SparseMat::end() const { return SparseMatConstIterator(); }
 
-// Of the stored elements only.
-KX_API double norm(const SparseMat& src, int normType);
-KX_API void minMaxLoc(const SparseMat& src, double* minVal, double* maxVal, int* minIdx = nullptr,
+// Of the stored elements only, which are single 32F or 64F values.
+KX_API double norm(const SparseMat& src, int normType = NORM_L2);
+KX_API void minMaxLoc(const SparseMat& src, double* minVal, double* maxVal = nullptr, int* minIdx = nullptr,
                       int* maxIdx = nullptr);
-KX_API void normalize(const SparseMat& src, SparseMat& dst, double alpha, int normType);
+KX_API void normalize(const SparseMat& src, SparseMat& dst, double alpha = 1, int normType = NORM_L2);
 
 }  // namespace kx
