@@ -50,7 +50,8 @@ inline void savePicture(const std::string& path, const kx::Mat& image) {
         file << bigEndian(uint32_t(data.size())) << name << data << bigEndian(~crc);
     };
     file << "\x89PNG\r\n\x1a\n";
-    writeChunk("IHDR", bigEndian(image.cols) + bigEndian(image.rows) + std::string{8, char(color ? 2 : 0), 0, 0, 0});
+    writeChunk("IHDR", bigEndian(uint32_t(image.cols)) + bigEndian(uint32_t(image.rows)) +
+                           std::string{8, char(color ? 2 : 0), 0, 0, 0});
     writeChunk("IDAT", stream);
     writeChunk("IEND", "");
     if (!file.flush()) throw std::runtime_error("savePicture: cannot write " + path);

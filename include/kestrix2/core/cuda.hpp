@@ -16,8 +16,8 @@ struct KX_API PitchedHeader {
     int type() const { return KX_MAT_TYPE(flags); }
     int depth() const { return KX_MAT_DEPTH(flags); }
     int channels() const { return KX_MAT_CN(flags); }
-    size_t elemSize() const { return KX_ELEM_SIZE(flags); }
-    size_t elemSize1() const { return KX_ELEM_SIZE1(flags); }
+    size_t elemSize() const { return size_t(KX_ELEM_SIZE(flags)); }
+    size_t elemSize1() const { return size_t(KX_ELEM_SIZE1(flags)); }
     Size size() const { return {cols, rows}; }
     bool isContinuous() const { return flags & Mat::CONTINUITY_BIT; }
     bool empty() const { return !data; }
@@ -39,10 +39,11 @@ public:
     class Allocator;
 
     GpuMat() = default;
-    GpuMat(int rows, int cols, int type) { create(rows, cols, type); }
-    GpuMat(Size size, int type) : GpuMat(size.height, size.width, type) {}
+    GpuMat(int rows_, int cols_, int type_) { create(rows_, cols_, type_); }
+    GpuMat(Size size_, int type_) : GpuMat(size_.height, size_.width, type_) {}
     GpuMat(int rows, int cols, int type, void* data, size_t step = 0);
-    GpuMat(Size size, int type, void* data, size_t step = 0) : GpuMat(size.height, size.width, type, data, step) {}
+    GpuMat(Size size_, int type_, void* data_, size_t step_ = 0)
+        : GpuMat(size_.height, size_.width, type_, data_, step_) {}
     GpuMat(const GpuMat& m, Range rowRange, Range colRange);
     GpuMat(const GpuMat& m, Rect roi);
 

@@ -293,7 +293,7 @@ public:
     int depth() const { return KX_MAT_DEPTH(flags); }
     int channels() const { return KX_MAT_CN(flags); }
     size_t elemSize() const { return dims > 0 ? step[dims - 1] : 0; }
-    size_t elemSize1() const { return KX_ELEM_SIZE1(flags); }
+    size_t elemSize1() const { return size_t(KX_ELEM_SIZE1(flags)); }
     size_t step1(int i = 0) const { return step[i] / elemSize1(); }
     bool isContinuous() const { return flags & CONTINUITY_BIT; }
     bool isSubmatrix() const { return flags & SUBMATRIX_BIT; }
@@ -395,7 +395,7 @@ KX_API Size getContinuousSize2D(Mat& m1, Mat& m2, Mat& m3, int widthScale = 1);
 class KX_API MatConstIterator {
 public:
     MatConstIterator() = default;
-    explicit MatConstIterator(const Mat* m) : MatConstIterator(over(m, false)) {}
+    explicit MatConstIterator(const Mat* array) : MatConstIterator(over(array, false)) {}
 
     Point pos() const;
     void pos(int* idx) const;
@@ -461,12 +461,12 @@ public:
     using const_iterator = MatConstIterator_<T>;
 
     Mat_() noexcept { flags |= DataType<T>::type; }
-    Mat_(int rows, int cols) : Mat(rows, cols, DataType<T>::type) {}
+    Mat_(int rows_, int cols_) : Mat(rows_, cols_, DataType<T>::type) {}
     Mat_(int rows, int cols, const T& value);
-    explicit Mat_(Size size) : Mat(size, DataType<T>::type) {}
-    Mat_(Size size, const T& value) : Mat_(size.height, size.width, value) {}
+    explicit Mat_(Size size_) : Mat(size_, DataType<T>::type) {}
+    Mat_(Size size_, const T& value) : Mat_(size_.height, size_.width, value) {}
     template <class U, class = std::enable_if_t<std::is_same_v<T, U>>>  // a pointer, not the number 0
-    Mat_(int rows, int cols, U* data, size_t step = 0) : Mat(rows, cols, DataType<T>::type, data, step) {}
+    Mat_(int rows_, int cols_, U* data_, size_t step_ = 0) : Mat(rows_, cols_, DataType<T>::type, data_, step_) {}
     Mat_(std::initializer_list<std::initializer_list<T>> values);  // row by row
     Mat_(const Mat& m) : Mat_() { *this = m; }
     Mat_(Mat&& m) : Mat_() { *this = std::move(m); }
@@ -484,8 +484,8 @@ public:
         return *this;
     }
 
-    void create(int rows, int cols) { Mat::create(rows, cols, DataType<T>::type); }
-    void create(Size size) { Mat::create(size, DataType<T>::type); }
+    void create(int rows_, int cols_) { Mat::create(rows_, cols_, DataType<T>::type); }
+    void create(Size size_) { Mat::create(size_, DataType<T>::type); }
     void push_back(const T& elem) { Mat::push_back(elem); }
     void push_back(const Mat& elems) { Mat::push_back(elems); }
     Mat_ clone() const { return Mat_(Mat::clone()); }

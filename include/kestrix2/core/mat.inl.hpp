@@ -174,42 +174,38 @@ Mat::Mat(const Matx<T, m, n>& values, bool copyData) : Mat() {
 }
 
 inline const uchar* Mat::address(int i0) const {
-    KX_DbgAssert(i0 == 0 || (data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0])));
-    return data + step.p[0] * i0;
+    KX_DbgAssert(i0 == 0 || (data && 0 <= i0 && i0 < size[0]));
+    return data + step.p[0] * size_t(i0);
 }
 inline const uchar* Mat::address(int i0, int i1) const {
-    KX_DbgAssert(dims >= 2 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
-                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]));
-    return data + step.p[0] * i0 + step.p[1] * i1;
+    KX_DbgAssert(dims >= 2 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1]);
+    return data + step.p[0] * size_t(i0) + step.p[1] * size_t(i1);
 }
 inline const uchar* Mat::address(int i0, int i1, int i2) const {
-    KX_DbgAssert(dims >= 3 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
-                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]) &&
-                 static_cast<unsigned>(i2) < static_cast<unsigned>(size[2]));
-    return data + step.p[0] * i0 + step.p[1] * i1 + step.p[2] * i2;
+    KX_DbgAssert(dims >= 3 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1] && 0 <= i2 && i2 < size[2]);
+    return data + step.p[0] * size_t(i0) + step.p[1] * size_t(i1) + step.p[2] * size_t(i2);
 }
 inline const uchar* Mat::address(const int* idx) const {
     const uchar* p = data;
     for (int i = 0; i < dims; i++) {
-        KX_DbgAssert(data && static_cast<unsigned>(idx[i]) < static_cast<unsigned>(size[i]));
-        p += step.p[i] * idx[i];
+        KX_DbgAssert(data && 0 <= idx[i] && idx[i] < size[i]);
+        p += step.p[i] * size_t(idx[i]);
     }
     return p;
 }
 
 template <class T>
 const T& Mat::element(int i) const {
-    KX_DbgAssert(dims <= 2 && sizeof(T) == elemSize() && static_cast<unsigned>(i) < total());
+    KX_DbgAssert(dims <= 2 && sizeof(T) == elemSize() && 0 <= i && size_t(i) < total());
     if (isContinuous() || rows == 1) return reinterpret_cast<const T*>(data)[i];
-    if (cols == 1) return *reinterpret_cast<const T*>(data + step.p[0] * i);
+    if (cols == 1) return *reinterpret_cast<const T*>(data + step.p[0] * size_t(i));
     return *reinterpret_cast<const T*>(address(i / cols, i % cols));
 }
 template <class T>
 const T& Mat::element(int i0, int i1) const {
     KX_DbgAssert(sizeof(T) == elemSize());
-    KX_DbgAssert(dims >= 2 && data && static_cast<unsigned>(i0) < static_cast<unsigned>(size[0]) &&
-                 static_cast<unsigned>(i1) < static_cast<unsigned>(size[1]));
-    return reinterpret_cast<const T*>(data + step.p[0] * i0)[i1];
+    KX_DbgAssert(dims >= 2 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1]);
+    return reinterpret_cast<const T*>(data + step.p[0] * size_t(i0))[i1];
 }
 template <class T>
 const T& Mat::element(int i0, int i1, int i2) const {

@@ -23,7 +23,7 @@ public:
     constexpr SoftFloat() = default;
     constexpr explicit SoftFloat(Native v) : bits_(__builtin_bit_cast(Bits, v)) {}
     template <class Int, std::enable_if_t<std::is_integral_v<Int>, int> = 0>
-    SoftFloat(Int v) : SoftFloat(fromInteger(v < 0, v < 0 ? 0 - static_cast<uint64>(v) : v)) {}
+    SoftFloat(Int v) : SoftFloat(fromInteger(v < 0, v < 0 ? 0 - static_cast<uint64>(v) : static_cast<uint64>(v))) {}
 
     static constexpr SoftFloat fromBits(Bits bits) {
         SoftFloat x;

@@ -92,7 +92,7 @@ struct Size_ {
     }
     template <class U>
     friend constexpr Size_ operator*(const Size_& a, U s) {
-        return {saturate_cast<T>(a.width * s), saturate_cast<T>(a.height * s)};
+        return {detail::times(a.width, s), detail::times(a.height, s)};
     }
     template <class U>
     friend constexpr Size_ operator*(U s, const Size_& a) {
@@ -100,7 +100,7 @@ struct Size_ {
     }
     template <class U>
     friend constexpr Size_ operator/(const Size_& a, U s) {
-        return {saturate_cast<T>(a.width / s), saturate_cast<T>(a.height / s)};
+        return {detail::over(a.width, s), detail::over(a.height, s)};
     }
 };
 using Size2i = Size_<int>;
@@ -131,8 +131,8 @@ struct Point_ {
         return {saturate_cast<U>(x), saturate_cast<U>(y)};
     }
     constexpr T dot(const Point_& p) const { return saturate_cast<T>(x * p.x + y * p.y); }
-    constexpr double ddot(const Point_& p) const { return (double)x * p.x + (double)y * p.y; }
-    constexpr double cross(const Point_& p) const { return (double)x * p.y - (double)y * p.x; }
+    constexpr double ddot(const Point_& p) const { return double(x) * double(p.x) + double(y) * double(p.y); }
+    constexpr double cross(const Point_& p) const { return double(x) * double(p.y) - double(y) * double(p.x); }
     constexpr bool inside(const Rect_<T>& r) const { return r.contains(*this); }
 
     constexpr Point_& operator+=(const Point_& p) { return *this = *this + p; }
@@ -156,7 +156,7 @@ struct Point_ {
     friend constexpr Point_ operator-(const Point_& a) { return {saturate_cast<T>(-a.x), saturate_cast<T>(-a.y)}; }
     template <class U>
     friend constexpr Point_ operator*(const Point_& a, U s) {
-        return {saturate_cast<T>(a.x * s), saturate_cast<T>(a.y * s)};
+        return {detail::times(a.x, s), detail::times(a.y, s)};
     }
     template <class U>
     friend constexpr Point_ operator*(U s, const Point_& a) {
@@ -164,7 +164,7 @@ struct Point_ {
     }
     template <class U>
     friend constexpr Point_ operator/(const Point_& a, U s) {
-        return {saturate_cast<T>(a.x / s), saturate_cast<T>(a.y / s)};
+        return {detail::over(a.x, s), detail::over(a.y, s)};
     }
 };
 using Point2i = Point_<int>;
@@ -198,7 +198,9 @@ struct Point3_ {
         return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(z)};
     }
     constexpr T dot(const Point3_& p) const { return saturate_cast<T>(x * p.x + y * p.y + z * p.z); }
-    constexpr double ddot(const Point3_& p) const { return (double)x * p.x + (double)y * p.y + (double)z * p.z; }
+    constexpr double ddot(const Point3_& p) const {
+        return double(x) * double(p.x) + double(y) * double(p.y) + double(z) * double(p.z);
+    }
     constexpr Point3_ cross(const Point3_& p) const {
         return {y * p.z - z * p.y, z * p.x - x * p.z, x * p.y - y * p.x};
     }
@@ -228,7 +230,7 @@ struct Point3_ {
     }
     template <class U>
     friend constexpr Point3_ operator*(const Point3_& a, U s) {
-        return {saturate_cast<T>(a.x * s), saturate_cast<T>(a.y * s), saturate_cast<T>(a.z * s)};
+        return {detail::times(a.x, s), detail::times(a.y, s), detail::times(a.z, s)};
     }
     template <class U>
     friend constexpr Point3_ operator*(U s, const Point3_& a) {
@@ -236,7 +238,7 @@ struct Point3_ {
     }
     template <class U>
     friend constexpr Point3_ operator/(const Point3_& a, U s) {
-        return {saturate_cast<T>(a.x / s), saturate_cast<T>(a.y / s), saturate_cast<T>(a.z / s)};
+        return {detail::over(a.x, s), detail::over(a.y, s), detail::over(a.z, s)};
     }
 };
 using Point3i = Point3_<int>;
@@ -342,8 +344,8 @@ struct Range {
     friend constexpr Range operator+(const Range& r, int d) { return {r.start + d, r.end + d}; }
     friend constexpr Range operator-(const Range& r, int d) { return r + -d; }
     friend constexpr Range operator&(const Range& a, const Range& b) {
-        const int start = std::max(a.start, b.start);
-        return {start, std::max(start, std::min(a.end, b.end))};
+        const int first = std::max(a.start, b.start);
+        return {first, std::max(first, std::min(a.end, b.end))};
     }
 };
 

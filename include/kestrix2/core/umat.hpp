@@ -84,7 +84,7 @@ public:
     int depth() const { return KX_MAT_DEPTH(flags); }
     int channels() const { return KX_MAT_CN(flags); }
     size_t elemSize() const { return dims > 0 ? step[dims - 1] : 0; }
-    size_t elemSize1() const { return KX_ELEM_SIZE1(flags); }
+    size_t elemSize1() const { return size_t(KX_ELEM_SIZE1(flags)); }
     bool isContinuous() const { return flags & Mat::CONTINUITY_BIT; }
     bool isSubmatrix() const { return flags & Mat::SUBMATRIX_BIT; }
     size_t total() const;
