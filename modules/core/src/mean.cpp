@@ -1,4 +1,5 @@
 // Means and standard deviations.
+#include "byte_distance.hpp"
 #include "channel_sums.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "reduce.hpp"
@@ -32,6 +33,13 @@ void storeZipped(typename V::Lane* places, V low, V high) {
 constexpr int period8 = 48;
 template <class T>
 void addSquares8(const T* src, int len, int cn, int* sums, int* squares) {
+    if constexpr (std::is_same_v<T, uchar>) {
+        if (cn == 1) {
+            *sums += static_cast<int>(byteDistance<Term::Magnitude>(src, nullptr, len));
+            *squares += static_cast<int>(byteDistance<Term::Square>(src, nullptr, len));
+            return;
+        }
+    }
     constexpr int vectors = period8 / 16, step = 2 * period8;
     const s16x16 one = splat<s16x16>(1), zero{};
     s32x8 sum[2 * vectors] = {}, square[2 * vectors] = {};
