@@ -18,6 +18,7 @@ inline void forByteVectors(const uchar* a, const uchar* b, size_t n, F f) {
     if (b)
         for (; i + 32 <= n; i += 32) f(load<u8x32>(a + i), load<u8x32>(b + i));
     else
+#pragma GCC unroll 4  // a loop as short as some of these takes twice the time at a bad address
         for (; i + 32 <= n; i += 32) f(load<u8x32>(a + i), u8x32{});
     if (i == n) return;
     uchar last[2][32] = {};
