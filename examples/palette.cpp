@@ -21,22 +21,22 @@ int main(int argc, char** argv) {
     Mat points;
     picture.reshape(1, int(picture.total())).convertTo(points, KX_32F);
 
-    Mat_<float> palette(6, 3);
+    Mat_<Vec3f> palette(6, 1);
     randu(palette, 0, 256);
     Mat distance, nearest, group;
     for (int round = 0; round < 20; round++) {
-        batchDistance(points, palette, distance, -1, nearest, NORM_L2, 1);
+        batchDistance(points, palette.reshape(1), distance, -1, nearest, NORM_L2, 1);
         for (int i = 0; i < palette.rows; i++) {
             compare(nearest, i, group, CMP_EQ);
             if (countNonZero(group) == 0) continue;
             const Scalar color = mean(points.reshape(3), group);
-            for (int c = 0; c < 3; c++) palette(i, c) = float(color[c]);
+            palette(i) = Vec3f(color[0], color[1], color[2]);
         }
     }
 
     Mat_<Vec3b> reduced(picture.size());
     auto index = nearest.begin<int>();
-    for (Vec3b& pixel : reduced) pixel = Vec3f(palette[*index++]);
+    for (Vec3b& pixel : reduced) pixel = palette(*index++);
 
     Mat both;
     hconcat(picture, reduced, both);

@@ -195,7 +195,8 @@ public:
     Mat(Size size, int type, const Scalar& value);
     Mat(int ndims, const int* sizes, int type, const Scalar& value);
     Mat(const std::vector<int>& sizes, int type, const Scalar& value);
-    // A number is a value as well, also 0, which would else be taken for a null pointer.
+    // A number n is the value Scalar(n), which sets the first channel; Scalar::all(n) sets every one. (Without these, 0
+    // would be taken for a null pointer.)
     template <class N, detail::IfNumber<N> = 0>
     Mat(int rows_, int cols_, int type_, N value) : Mat(rows_, cols_, type_, Scalar(value)) {}
     template <class N, detail::IfNumber<N> = 0>
@@ -229,7 +230,7 @@ public:
     template <class T, int m, int n>
     explicit Mat(const Matx<T, m, n>& values, bool copyData = true);
 
-    // Views.
+    // Views. Assigning an array to one only turns the view elsewhere: write into it with `copyTo`, or assign a Scalar.
     Mat(const Mat& m, const Range& rowRange, const Range& colRange = Range::all());
     Mat(const Mat& m, const Rect& roi);
     Mat(const Mat& m, const Range* ranges);
@@ -273,7 +274,7 @@ public:
     void copyTo(OutputArray dst, InputArray mask) const;  // only where the mask is not 0
     void convertTo(OutputArray dst, int rtype, double alpha = 1, double beta = 0) const;
     Mat& operator=(const Scalar& value);
-    Mat& setTo(InputArray value);
+    Mat& setTo(InputArray value);  // a number sets every channel
     Mat& setTo(InputArray value, InputArray mask);
     Mat cross(InputArray m) const;
     UMat getUMat(AccessFlag access, UMatUsageFlags usage = USAGE_DEFAULT) const;
@@ -391,7 +392,7 @@ KX_API Size getContinuousSize2D(Mat& m1, int widthScale = 1);
 KX_API Size getContinuousSize2D(Mat& m1, Mat& m2, int widthScale = 1);
 KX_API Size getContinuousSize2D(Mat& m1, Mat& m2, Mat& m3, int widthScale = 1);
 
-// Walks the elements of one array in row-major order.
+// Walks the elements of one array in row-major order. It refers to the header, which must outlive it.
 class KX_API MatConstIterator {
 public:
     MatConstIterator() = default;

@@ -16,9 +16,10 @@ public:
     static constexpr int rows = m, cols = n, channels = m * n;
 
     constexpr Matx() = default;
-    template <class... Rest,
-              class = std::enable_if_t<(sizeof...(Rest) < m * n) && (std::is_convertible_v<Rest, T> && ...)>>
-    constexpr Matx(T v0, Rest... rest) : val{v0, static_cast<T>(rest)...} {}
+    // Up to m * n numbers, converted like all elements; the rest is 0.
+    template <class... V, class = std::enable_if_t<(sizeof...(V) > 0 && sizeof...(V) <= m * n) &&
+                                                   (std::is_convertible_v<V, T> && ...)>>
+    constexpr Matx(V... values) : val{saturate_cast<T>(values)...} {}
     explicit constexpr Matx(const T* values) {
         for (int i = 0; i < channels; i++) val[i] = values[i];
     }

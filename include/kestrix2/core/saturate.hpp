@@ -50,7 +50,7 @@ namespace kx {
 template <class T, class S>
 constexpr T saturate_cast(S v) {
     using Limits = std::numeric_limits<T>;
-    if constexpr (std::is_same_v<T, S> || !std::is_integral_v<T>) {
+    if constexpr (std::is_same_v<T, S> || !std::is_integral_v<T> || std::is_enum_v<S>) {
         return static_cast<T>(v);
     } else if constexpr (std::is_class_v<S>) {  // half precision
         return saturate_cast<T>(static_cast<float>(v));

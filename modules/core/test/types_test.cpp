@@ -7,6 +7,7 @@ namespace {
 TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(Scalar(Vec3b(1, 2, 3)), Scalar(1, 2, 3));
     EXPECT_EQ(Vec3b(Vec3f(-1, 2.5f, 300)), Vec3b(0, 2, 255));
+    EXPECT_EQ(Vec3b(-1, 2.5, 300), Vec3b(0, 2, 255));
     const Point p = Vec2f(1.5f, -0.5f);
     EXPECT_EQ(p, Point(2, 0));
     EXPECT_EQ(Vec3d(Point3f(1, 2, 3)), Vec3d(1, 2, 3));
