@@ -21,6 +21,9 @@ BENCH(filling) {
         measure(c.name, copyOf(m), [&] { randu(m, c.low, c.high); });
     }
     Mat m(1024, 1024, KX_32F, Scalar());
+    Mat color(16384, 1024, KX_8UC4, Scalar());
+    measure("randu 8UC4, a range for each channel", copyOf(color),
+            [&] { randu(color, Scalar(), Scalar(255, 7, 99, 1)); });
     measure("randn 32F, 1 million", copyOf(m), [&] { randn(m, 0, 1); });
     measure("randShuffle 32F, 1 million", copyOf(m), [&] { randShuffle(m); });
 }

@@ -117,7 +117,7 @@ int getVersionMinor() { return KX_VERSION_MINOR; }
 int getVersionRevision() { return KX_VERSION_REVISION; }
 
 const std::string& getBuildInformation() {
-    static const std::string text = BuildInformation;
+    static const auto& text = *new std::string(BuildInformation);  // outlives the destructors of global objects
     return text;
 }
 
