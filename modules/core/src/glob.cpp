@@ -33,13 +33,19 @@ bool matchWildcard(const char* name, const char* wildcard) {
     return !*wildcard;
 }
 
+// Where `name` lies in a directory. A backslash in it is a letter like others, unlike in fs::join.
+std::string entryPath(const std::string& directory, const std::string& name) {
+    return directory.empty() || directory.back() == '/' ? directory + name : directory + "/" + name;
+}
+
 class Walk {
 public:
     Walk(const std::string& wildcard, bool recursive, bool includeDirectories, std::vector<std::string>& result)
         : wildcard_(wildcard), recursive_(recursive), includeDirectories_(includeDirectories), result_(result) {}
 
-    // Appends the matching entries below `directory`, as paths that begin with `prefix`.
-    void glob_rec(const std::string& directory, const std::string& prefix) {
+    // Appends the matching entries below `directory`, as paths that begin with `prefix`. Both are copies, because the
+    // caller may have taken them from the result.
+    void glob_rec(const std::string directory, const std::string prefix) {
         const std::unique_ptr<DIR, int (*)(DIR*)> dir(opendir(directory.c_str()), closedir);
         struct stat info;
         KX_Require(dir && fstat(dirfd(dir.get()), &info) == 0, Error::ObjectNotFound,
@@ -52,7 +58,7 @@ public:
         while (const dirent* const entry = readdir(dir.get())) {
             const std::string name = entry->d_name;
             if (name == "." || name == "..") continue;
-            const std::string path = utils::fs::join(directory, name), listed = utils::fs::join(prefix, name);
+            const std::string path = entryPath(directory, name), listed = entryPath(prefix, name);
             if (utils::fs::isDirectory(path)) {
                 if (recursive_) glob_rec(path, listed);
                 if (!includeDirectories_) continue;
@@ -63,7 +69,7 @@ public:
     }
 
 private:
-    const std::string& wildcard_;
+    const std::string wildcard_;
     const bool recursive_, includeDirectories_;
     std::vector<std::string>& result_;
     std::vector<std::pair<dev_t, ino_t>> open_;  // the directories from the top to the current one

@@ -107,6 +107,10 @@ TEST_F(Filesystem, Globs) {
     Paths result{"e"};
     fs::glob_relative("d", "s*", result, false, true);
     EXPECT_EQ(result, (Paths{"e", "sub.png"}));
+    touch("odd/\\name");
+    result = {"odd"};
+    fs::glob(result[0], "", result);
+    EXPECT_EQ(result, (Paths{"odd", "odd/\\name"}));
     EXPECT_ERROR(-204, "could not open directory: missing", glob("missing/*.png", result));
 }
 
