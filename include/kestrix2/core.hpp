@@ -1,49 +1,62 @@
-// Everything public of the core module.
+// Everything public of the core module, by subject.
 #pragma once
 
 #if __cplusplus < 201703L
 #error "Kestrix needs C++17: compile with -std=c++17 or later"
 #endif
 
-#include "kestrix2/core/algorithm.hpp"
+// Arrays, the small values they hold, and how functions take them
+#include "kestrix2/core/expr.hpp"
+#include "kestrix2/core/format.hpp"
+#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/matx.hpp"
+#include "kestrix2/core/proxies.hpp"
+#include "kestrix2/core/sparse.hpp"
+#include "kestrix2/core/types.hpp"
+#include "kestrix2/core/umat.hpp"
+
+// Operations on whole arrays
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
-#include "kestrix2/core/check.hpp"
-#include "kestrix2/core/configuration.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/cuda.hpp"
-#include "kestrix2/core/datafile.hpp"
-#include "kestrix2/core/defs.h"
-#include "kestrix2/core/error.hpp"
-#include "kestrix2/core/expr.hpp"
-#include "kestrix2/core/filesystem.hpp"
-#include "kestrix2/core/format.hpp"
+#include "kestrix2/core/lut.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/norm.hpp"
+#include "kestrix2/core/rng.hpp"
+#include "kestrix2/core/stat.hpp"
+
+// The same on raw buffers
 #include "kestrix2/core/hal/arithm.hpp"
 #include "kestrix2/core/hal/channels.hpp"
 #include "kestrix2/core/hal/convert.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/hal/norm.hpp"
+
+// Numbers
+#include "kestrix2/core/defs.h"
+#include "kestrix2/core/saturate.hpp"
+#include "kestrix2/core/softfloat.hpp"
+
+// Errors, checks and messages
+#include "kestrix2/core/check.hpp"
+#include "kestrix2/core/error.hpp"
 #include "kestrix2/core/logging.hpp"
-#include "kestrix2/core/lut.hpp"
-#include "kestrix2/core/mat.hpp"
-#include "kestrix2/core/mathfuncs.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
-#include "kestrix2/core/matx.hpp"
+#include "kestrix2/core/trace.hpp"
+
+// Files, memory, threads and the machine
+#include "kestrix2/core/algorithm.hpp"
+#include "kestrix2/core/configuration.hpp"
+#include "kestrix2/core/datafile.hpp"
+#include "kestrix2/core/filesystem.hpp"
 #include "kestrix2/core/memory.hpp"
-#include "kestrix2/core/norm.hpp"
+#include "kestrix2/core/parallel.hpp"
+#include "kestrix2/core/system.hpp"
+#include "kestrix2/core/tls.hpp"
+
+// Interfaces of devices that this library does not use
+#include "kestrix2/core/cuda.hpp"
 #include "kestrix2/core/ocl.hpp"
 #include "kestrix2/core/ocl_allocator.hpp"
 #include "kestrix2/core/ocl_text.hpp"
-#include "kestrix2/core/parallel.hpp"
-#include "kestrix2/core/proxies.hpp"
-#include "kestrix2/core/rng.hpp"
-#include "kestrix2/core/saturate.hpp"
-#include "kestrix2/core/softfloat.hpp"
-#include "kestrix2/core/sparse.hpp"
-#include "kestrix2/core/stat.hpp"
-#include "kestrix2/core/system.hpp"
-#include "kestrix2/core/tls.hpp"
-#include "kestrix2/core/trace.hpp"
-#include "kestrix2/core/types.hpp"
-#include "kestrix2/core/umat.hpp"

@@ -79,7 +79,7 @@ using ErrorHandler = int (*)(int code, const char* function, const char* descrip
                              void* userdata);
 
 // Installs `handler` in place of the log (null restores the log) and returns the previous one. A handler observes an
-// error; it cannot stop the throw.
+// error; it cannot stop the throw. With KESTRIX_DUMP_ERRORS=0 in the environment the log stays silent.
 KX_API ErrorHandler redirectError(ErrorHandler handler, void* userdata = nullptr, void** prevUserdata = nullptr);
 KX_API bool setBreakOnError(bool flag);
 
