@@ -26,7 +26,8 @@ KX_API void divide(double scale, InputArray src2, OutputArray dst, int dtype = -
 KX_API void addWeighted(InputArray src1, double alpha, InputArray src2, double beta, double gamma, OutputArray dst,
                         int dtype = -1);
 
-// The smaller and the larger of two values. For vectors write `kx::min`: without the namespace `std::min` takes the call.
+// The smaller and the larger of two values. For vectors write `kx::min`: without the namespace `std::min` takes the
+// call.
 KX_API void min(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void min(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void min(const UMat& src1, const UMat& src2, UMat& dst);
