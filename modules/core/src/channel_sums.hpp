@@ -11,8 +11,11 @@ namespace kx {
 // Adds the sum of every place in a period to that of its channel.
 template <size_t period, class Part, class Sum>
 inline void addPlaces(const Part (&places)[period], int cn, Sum* sums) {
-    for (size_t k = 0; k < period; k += cn)
-        for (int c = 0; c < cn; c++) sums[c] += places[k + c];
+    for (int c = 0; c < cn; c++) {
+        Sum sum = 0;
+        for (size_t k = c; k < period; k += cn) sum += places[k];
+        sums[c] += sum;
+    }
 }
 
 // The partial sums of a period, in lanes of V.

@@ -13,7 +13,7 @@ using namespace simd;
 template <class V, class T, class Sum>
 void addRun(const T* src, size_t len, int cn, Sum* sums) {
     constexpr int period = PeriodSums<V>::period;
-    if (period % cn) {
+    if (period % cn || len < 16) {  // few pixels are not worth adding up all places
         for (; len > 0; len--, src += cn)
             for (int c = 0; c < cn; c++) sums[c] += src[c];
         return;
