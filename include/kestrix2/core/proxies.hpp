@@ -180,6 +180,8 @@ public:
     _InputOutputArray(const Mat& m) : _OutputArray(ACCESS, MAT | FIXED, m) {}
     _InputOutputArray(UMat& m) : _OutputArray(ACCESS, UMAT, m) {}
     _InputOutputArray(const UMat& m) : _OutputArray(ACCESS, UMAT | FIXED, m) {}
+    _InputOutputArray(const std::vector<bool>&) = delete;  // its bits are read through a copy, so nothing would change
+    _InputOutputArray(std::vector<bool>&) = delete;
     template <class T, int = detail::Wrapped<T>::flags>
     _InputOutputArray(T& obj_) : _OutputArray(ACCESS, detail::Wrapped<T>::flags, obj_, detail::Wrapped<T>::size) {}
     template <class T, int = detail::Wrapped<T>::flags>
