@@ -29,6 +29,14 @@ KX_C_API int kxGuiBoxReport(int code, const char* function, const char* descript
 KX_C_API void* kxAlloc(size_t size);
 KX_C_API void kxFree_(void* block);
 
+/* One pixel: up to four channels of any depth but 16F, rounded and saturated. With `extendTo12` the pixel is repeated
+   until it fills twelve channels. */
+typedef struct KxScalar {
+    double val[4];
+} KxScalar;
+KX_C_API void kxScalarToRawData(const KxScalar* scalar, void* data, int type, int extendTo12);
+KX_C_API void kxRawDataToScalar(const void* data, int type, KxScalar* scalar);
+
 KX_C_API int kxCheckHardwareSupport(int feature);
 KX_C_API int kxUseOptimized(int flag); /* returns the previous flag */
 KX_C_API int64 kxGetTickCount(void);

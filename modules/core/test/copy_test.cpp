@@ -1,5 +1,6 @@
 #include "kestrix2/core/copy.hpp"
 
+#include "kestrix2/core/core_c.h"
 #include "test.hpp"
 
 using namespace kx;
@@ -121,6 +122,19 @@ TEST(Copy, ScalarsAsElements) {
     Mat three(2, 2, KX_8UC3);
     EXPECT_TRUE(same(three.setTo(7), Mat_<Vec3b>(2, 2, Vec3b(7, 7, 7))));
     EXPECT_TRUE(same(three.setTo(Vec3d(1, 2, 3)), Mat_<Vec3b>(2, 2, Vec3b(1, 2, 3))));
+}
+
+TEST(Scalar, PacksAndUnpacksForC) {
+    const KxScalar scalar{{1, 2, 3.5, 300}};
+    uchar bytes[12];
+    kxScalarToRawData(&scalar, bytes, KX_8UC3, true);
+    for (int i = 0; i < 12; i++) EXPECT_EQ(bytes[i], i % 3 == 2 ? 4 : i % 3 + 1);
+    const int element[] = {7, -8};
+    KxScalar back;
+    kxRawDataToScalar(element, KX_32SC2, &back);
+    EXPECT_EQ(Vec4d(back.val), Vec4d(7, -8, 0, 0));
+    EXPECT_ERROR(-211, "The number of channels must be 1, 2, 3 or 4", kxRawDataToScalar(element, KX_8UC(5), &back));
+    EXPECT_ERROR(-17, "", kxScalarToRawData(&scalar, bytes, KX_16F, 0));
 }
 
 TEST(Copy, RefusesBadArguments) {
