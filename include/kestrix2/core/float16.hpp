@@ -42,7 +42,7 @@ private:
     // To the nearest half, halves to the even one; too large becomes infinity.
     static ushort fromFloat(float v) {
 #if defined __ARM_FP16_FORMAT_IEEE
-        const __fp16 h = v;
+        const __fp16 h = static_cast<__fp16>(v);
         ushort out;
         std::memcpy(&out, &h, sizeof out);
         return out;
