@@ -120,7 +120,7 @@ void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta
         const double size = norm(src, normType, mask);
         if (size > DBL_EPSILON) scale = alpha / size;
     } else if (normType == NORM_MINMAX) {
-        double low, high;
+        double low = 0, high = 0;
         minMaxIdx(src, &low, &high, nullptr, nullptr, mask);
         const auto [first, last] = std::minmax(alpha, beta);
         if (high - low > DBL_EPSILON) scale = (last - first) * (1 / (high - low));
