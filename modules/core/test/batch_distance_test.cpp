@@ -1,4 +1,4 @@
-#include "batch_distance.hpp"
+#include "core/src/statistics/batch_distance.hpp"
 
 #include "kestrix2/core/norm.hpp"
 #include "test.hpp"

@@ -3,7 +3,7 @@
 #include <cmath>
 #include <random>
 
-#include "kernels.hpp"
+#include "core/src/copying/kernels.hpp"
 #include "test.hpp"
 
 // Every kernel against the rules of one value, written plainly in double precision.

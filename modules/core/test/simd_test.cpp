@@ -1,8 +1,8 @@
-#include "simd.hpp"
+#include "core/src/numbers/simd.hpp"
 
 #include <random>
 
-#include "interleave.hpp"
+#include "core/src/numbers/interleave.hpp"
 #include "test.hpp"
 
 // Every function that has an instruction of its own on some processor, against the same thing lane by lane.

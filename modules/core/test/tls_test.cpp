@@ -1,7 +1,7 @@
 #include <barrier>
 #include <thread>
 
-#include "singleton.hpp"
+#include "core/src/system/singleton.hpp"
 #include "test.hpp"
 
 namespace kx {

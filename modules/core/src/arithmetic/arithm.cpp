@@ -1,0 +1,454 @@
+// Element-wise arithmetic on whole arrays: which operand is what, the type to compute in, and the way through memory.
+//
+// Where both operands and the result have the type that the kernel works in, it runs straight from array to array.
+// Everything else (scalars, masks, conversions) goes block by block through buffers.
+#include "kestrix2/core/arithm.hpp"
+
+#include "core/src/arithmetic/arithm_kernels.hpp"
+#include "core/src/arrays/planes.hpp"
+#include "core/src/copying/blocks.hpp"
+#include "core/src/copying/copy.hpp"
+#include "core/src/copying/lut.hpp"
+#include "kestrix2/core/hal/arithm.hpp"
+
+namespace kx {
+
+// ---- Scalars and blocks ----
+
+// One number for all channels, or one a channel; a 64F column of four serves up to four channels. Beside a small fixed
+// matrix only another one can be a scalar.
+static bool isScalarShape(Size sz, int type, int atype, int sckind, int akind) {
+    if (akind == _InputArray::MATX_VALUE && sckind != _InputArray::MATX_VALUE) return false;
+    const int cn = KX_MAT_CN(atype);
+    return sz == Size(1, 1) || sz == Size(1, cn) || sz == Size(cn, 1) ||
+           (sz == Size(1, 4) && type == KX_64F && cn <= 4);
+}
+
+bool checkScalar(InputArray sc, int atype, int sckind, int akind) {
+    return sc.dims() <= 2 && sc.isContinuous() && isScalarShape(sc.size(), sc.type(), atype, sckind, akind);
+}
+
+static bool checkScalar(const Mat& sc, int atype, int sckind, int akind) {
+    return sc.dims <= 2 && sc.isContinuous() && isScalarShape(sc.size(), sc.type(), atype, sckind, akind);
+}
+
+void convertAndUnrollScalar(const Mat& sc, int buftype, uchar* scbuf, size_t blocksize) {
+    const int scn = static_cast<int>(sc.total()), cn = KX_MAT_CN(buftype);
+    const size_t esz1 = KX_ELEM_SIZE1(buftype), esz = cn * esz1;
+    getConvertFunc(sc.depth(), buftype)(sc.data, 0, nullptr, 0, scbuf, 0, std::min(cn, scn), 1, nullptr);
+    if (scn < cn) {
+        KX_Assert(scn == 1);
+        repeatBytes(scbuf, esz1, esz);
+    }
+    repeatBytes(scbuf, esz, blocksize * esz);
+}
+
+namespace {
+
+// How a call is to be computed.
+struct Operation {
+    BinaryFunc kernel;
+    void* params;
+    int type;              // of the elements that the kernel reads
+    int result;            // and of those it writes
+    int width;             // what it counts in an element: channels or bytes
+    bool scalar = false;   // the second operand is one,
+    bool swapped = false;  // and stood first
+};
+
+// Block by block. An empty mask selects everything.
+void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
+    const int cn = KX_MAT_CN(op.type);
+    const size_t wsz = KX_ELEM_SIZE(op.type), length = std::min(blockLength(wsz), src1.total());
+    Scratch<3> work(std::max<size_t>(length, 1) * wsz);
+
+    const auto converter = [](int from, int to) {
+        return KX_MAT_DEPTH(from) == KX_MAT_DEPTH(to) ? nullptr : getConvertFunc(from, to);
+    };
+    const auto convert = [cn](BinaryFunc f, uchar* from, uchar* to, int n) {
+        if (!f) return from;
+        f(from, 0, nullptr, 0, to, 0, n * cn, 1, nullptr);
+        return to;
+    };
+    const BinaryFunc read1 = converter(src1.type(), op.type), read2 = converter(src2.type(), op.type);
+    const BinaryFunc write = converter(op.result, dst.type());
+    const bool masked = !mask.empty();
+    size_t esz = dst.elemSize();
+    const BinaryFunc copyMask = masked ? getCopyMaskFunc(esz) : nullptr;
+    if (op.scalar) convertAndUnrollScalar(src2, op.type, work[1], length);
+
+    // Between an array and a scalar of the kernel's own type, one call serves many blocks, each being a row.
+    const bool together = op.scalar && !masked && !read1 && !write;
+    forPlanes(
+        [&](const Plane<4>& p) {
+            for (int y = 0; y < p.height; y++)
+                for (int x = 0, n, blocks; x < p.width; x += n * blocks) {
+                    n = std::min(static_cast<int>(length), p.width - x);
+                    blocks = together ? (p.width - x) / n : 1;
+                    const auto at = [&](int i, const Mat& m) { return p.data[i] + y * p.step[i] + x * m.elemSize(); };
+                    uchar* const d = at(2, dst);
+                    uchar* a = convert(read1, at(0, src1), work[0], n);
+                    uchar* b = op.scalar ? work[1] : convert(read2, at(1, src2), work[1], n);
+                    size_t stepA = n * src1.elemSize(), stepB = 0;
+                    if (op.swapped) {
+                        std::swap(a, b);
+                        std::swap(stepA, stepB);
+                    }
+                    uchar* r = masked || write ? work[2] : d;
+                    op.kernel(a, stepA, b, stepB, r, n * esz, n * op.width, blocks, op.params);
+                    r = convert(write, r, masked ? work[0] : d, n);
+                    if (masked) copyMask(r, 0, at(3, mask), 0, d, 0, n, 1, &esz);
+                }
+        },
+        src1, op.scalar ? src1 : src2, dst, masked ? mask : dst);
+}
+
+constexpr int maxByteChannels = 4;
+
+// Whether what becomes of a value depends on its place in groups of up to 4. Such groups are whole in a whole block,
+// but for 3 channels.
+bool isByPlace(const Operation& op) {
+    return op.kernel == addWeightedKernelTable[KX_64F] || op.kernel == absdiffKernelTable[KX_32S];
+}
+
+// Whether an operation with a scalar is better done by runOnBytes.
+bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
+    const int cn = src.channels();
+    return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() * cn >= 2000 &&
+           (src.type() != op.type || dst.type() != op.result) && !(cn == 3 && isByPlace(op));
+}
+
+// Reads the results from a table, made of those for all 256 bytes. Mostly they follow a line, which is computed faster.
+void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Mat& dst) {
+    const int cn = src.channels(), type = src.type(), dtype = dst.type();
+    uchar bytes[256 * maxByteChannels], table[sizeof bytes * sizeof(double)], line[sizeof bytes];
+    for (int i = 0; i < 256 * cn; i++) bytes[i] = static_cast<uchar>(i / cn);
+    runInBlocks(op, Mat(1, 256, type, bytes), scalar, Mat(1, 256, dtype, table), Mat());
+
+    float slope[24], offset[24];
+    bool isLine = type == dtype && src.depth() == KX_8U;
+    if (isLine) {
+        uchar ends[2 * maxByteChannels] = {0, 0, 0, 0, 255, 255, 255, 255};
+        double results[2 * maxByteChannels];
+        runInBlocks(op, Mat(1, 2, type, ends + maxByteChannels - cn), scalar, Mat(1, 2, KX_64FC(cn), results), Mat());
+        for (int i = 0; i < 24; i++) {
+            const double first = results[i % cn], last = results[cn + i % cn];
+            slope[i] = static_cast<float>((last - first) / 255);
+            offset[i] = static_cast<float>(first + 0x1p-15);  // halves are rounded up
+        }
+        scaleBytes(bytes, line, 256 * cn, slope, offset);
+        isLine = std::memcmp(line, table, 256 * cn) == 0;
+    }
+
+    const int length = static_cast<int>(blockLength(KX_ELEM_SIZE(op.type)));
+    forPlanes(
+        [&](Plane<2> p) {
+            // A last block of less than 8 values is rounded in another way.
+            int rest = p.width % length;
+            if (rest * cn >= 8 && !isByPlace(op)) rest = 0;
+            p.width -= rest;
+            if (isLine) {
+                for (int y = 0; y < p.height; y++)
+                    scaleBytes(p.data[0] + y * p.step[0], p.data[1] + y * p.step[1], p.width * cn, slope, offset);
+            } else {
+                lookUp(p, cn, table, dst.elemSize1(), true);
+            }
+            const auto restOf = [&](int i, const Mat& m) {
+                return Mat(p.height, rest, m.type(), p.data[i] + p.width * m.elemSize(), p.step[i]);
+            };
+            if (rest) runInBlocks(op, restOf(0, src), scalar, restOf(1, dst), Mat());
+        },
+        src, dst);
+}
+
+void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
+    if (disturbs(dst, src1)) return run(op, src1.clone(), src2, dst, mask);
+    if (!op.scalar && disturbs(dst, src2)) return run(op, src1, src2.clone(), dst, mask);
+    if (disturbs(dst, mask)) return run(op, src1, src2, dst, mask.clone());
+    if (op.scalar && mask.empty() && isForBytes(op, src1, dst)) return runOnBytes(op, src1, src2, dst);
+    if (op.scalar || !mask.empty() || src1.type() != op.type || src2.type() != op.type || dst.type() != op.result)
+        return runInBlocks(op, src1, src2, dst, mask);
+    forPlanes(
+        [&](const Plane<3>& p) {
+            op.kernel(p.data[0], p.step[0], p.data[1], p.step[1], p.data[2], p.step[2], p.width * op.width, p.height,
+                      op.params);
+        },
+        src1, src2, dst);
+}
+
+// Empty arrays agree whatever their number of dimensions, 0 or 2.
+bool sameSize(const Mat& a, const Mat& b) {
+    return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
+}
+
+// The array of an operand. An empty vector has a type too.
+Mat getOperand(InputArray in) {
+    if (in.kind() == _InputArray::STD_VECTOR_VALUES && in.empty()) return Mat(in.size(), in.type());
+    return in.getMat();
+}
+
+// Whether two operands that keep their type are arrays to be taken element by element.
+bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
+    return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE) && sameSize(a, b) &&
+           a.type() == b.type();
+}
+
+// The destination. Where a mask may leave out elements, a new one starts with zeros.
+Mat createUnder(const Mat& mask, const Mat& like, OutputArray _dst, int type) {
+    const bool fits = mask.empty() || (_dst.sameSize(like) && _dst.type() == type);
+    Mat dst = createLike(like, _dst, type);
+    if (!fits) dst = Scalar();
+    return dst;
+}
+
+// The most frequent call, often on a few values, takes no detour and copies no header: two `Mat`s of one size and type,
+// and one that fits as destination. False if the arguments are others. `result` is the depth that the kernel writes, -1
+// for that of the sources.
+bool runDirectly(InputArray _src1, InputArray _src2, OutputArray _dst, const BinaryFunc* table, bool bitwise,
+                 void* params, int result = -1) {
+    if (!_src1.isMat() || !_src2.isMat() || !_dst.isMat()) return false;
+    const Mat &a = *static_cast<const Mat*>(_src1.getObj()), &b = *static_cast<const Mat*>(_src2.getObj()),
+              &d = *static_cast<const Mat*>(_dst.getObj());
+    const int type = a.type(), dtype = result < 0 ? type : KX_MAKETYPE(result, KX_MAT_CN(type));
+    const auto fits = [&a](const Mat& m, int t) {
+        return m.dims == 2 && m.rows == a.rows && m.cols == a.cols && m.type() == t;
+    };
+    const BinaryFunc kernel = table[bitwise ? 0 : KX_MAT_DEPTH(type)];
+    if (!fits(a, type) || !fits(b, type) || !fits(d, dtype) || !kernel || disturbs(d, a) || disturbs(d, b))
+        return false;
+
+    int64 width = int64(a.cols) * (bitwise ? KX_ELEM_SIZE(type) : KX_MAT_CN(type));
+    int height = a.rows;
+    if (a.isContinuous() && b.isContinuous() && d.isContinuous()) {
+        width *= height;
+        height = 1;
+    }
+    if (width > INT_MAX) return false;
+    kernel(a.data, a.step, b.data, b.step, d.data, d.step, static_cast<int>(width), height, params);
+    return true;
+}
+
+// ---- Arithmetic ----
+
+// The narrowest depth that holds the first n values; a fraction makes it a floating-point one.
+int depthOfValues(const double* v, int n, int arrayDepth) {
+    int lo = INT_MAX, hi = INT_MIN;
+    for (int i = 0; i < n; i++) {
+        const int whole = kxRound(v[i]);
+        if (whole != v[i]) return arrayDepth < KX_32S || arrayDepth == KX_32F ? KX_32F : KX_64F;
+        lo = std::min(lo, whole);
+        hi = std::max(hi, whole);
+    }
+    const auto within = [=](int min, int max) { return min <= lo && hi <= max; };
+    if (within(0, UCHAR_MAX)) return KX_8U;
+    if (within(SCHAR_MIN, SCHAR_MAX)) return KX_8S;
+    if (within(0, USHRT_MAX)) return KX_16U;
+    return within(SHRT_MIN, SHRT_MAX) ? KX_16S : KX_32S;
+}
+
+// The depth to compute in, from those of the operands and of the result.
+int workDepth(int d1, int d2, int dd, bool muldiv) {
+    if (d1 == d2 && d2 == dd) return dd;
+    if (muldiv) return std::max({d1, d2, dd, KX_32F});
+    return dd <= KX_32S && std::min(d1, d2) <= KX_32S ? KX_32S : std::max({d1, d2, dd});
+}
+
+void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, int dtype,
+               const KernelTable& table, bool muldiv = false, void* params = nullptr) {
+    if (dtype < 0 && _mask.kind() == _InputArray::NO_ARRAY &&
+        runDirectly(_src1, _src2, _dst, table.data(), false, params))
+        return;
+
+    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
+    const Mat mask = _mask.getMat();
+    const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
+    const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
+    const auto isScalar2 = [&] { return checkScalar(src2, type1, kind2, kind1); };
+
+    // A number or a fixed column of four beside an array is a scalar, beside another one of its type an array.
+    const auto isValue = [](const Mat& m, int kind) {
+        return kind == _InputArray::MATX_VALUE && m.cols == 1 && (m.rows == 1 || m.rows == 4);
+    };
+    bool arrays = src1.dims > 2 ? src1.dims == src2.dims : sameSize(src1, src2);
+    if (isValue(src1, kind1) || isValue(src2, kind2))
+        arrays = arrays && type1 == type2 && (kind1 == kind2 || (src1.channels() == 1 && isScalar1() == isScalar2()));
+    else
+        arrays = arrays && src1.channels() == src2.channels();
+
+    bool swapped = false;
+    int depth2 = src2.depth();
+    if (!arrays) {
+        swapped = isScalar1();
+        KX_Require(swapped || isScalar2(), Error::UnmatchedSizes,
+                   "The operation is neither 'array op array' (where arrays have the same size and the same number of "
+                   "channels), nor 'array op scalar', nor 'scalar op array'");
+        if (swapped) std::swap(src1, src2);
+        KX_Check(src2.type() == KX_64F && (src2.rows == 1 || src2.rows == 4),
+                 "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
+        const int n = src2.total() == 1 ? 1 : src1.channels();
+        depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), n, src1.depth());
+        keepFrom(src2, _dst);
+    }
+
+    const int cn = src1.channels(), depth1 = src1.depth();
+    int depth = depth1;
+    if (dtype >= 0) {
+        // a destination whose type is fixed to that of both arrays keeps it
+        if (!arrays || type1 != type2 || !_dst.fixedType() || _dst.type() != type1) depth = KX_MAT_DEPTH(dtype);
+    } else if (_dst.fixedType()) {
+        depth = _dst.depth();
+    } else {
+        KX_Require(!arrays || type1 == type2, Error::BadArgument,
+                   "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
+                   "array type must be explicitly specified");
+    }
+    const int work = workDepth(depth1, depth2, depth, muldiv), wtype = KX_MAKETYPE(work, cn);
+    const BinaryFunc func = table[work];
+    KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
+             "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
+    KX_Assert(func != 0);
+    KX_RequireIn("init", !arrays || sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
+
+    const Mat dst = createUnder(mask, src1, _dst, KX_MAKETYPE(depth, cn));
+    run({func, params, wtype, wtype, cn, !arrays, swapped}, src1, src2, dst, mask);
+}
+
+// ---- Bits and extrema ----
+
+// These don't change the type. The kernel is that of the depth, or for bits the one and only.
+void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, const BinaryFunc* table,
+               bool bitwise) {
+    if (_mask.kind() == _InputArray::NO_ARRAY && runDirectly(_src1, _src2, _dst, table, bitwise, nullptr)) return;
+
+    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
+    const Mat mask = _mask.getMat();
+    const int kind1 = _src1.kind(), kind2 = _src2.kind();
+    const bool arrays = areArrays(src1, kind1, src2, kind2);
+    if (!arrays) {
+        if (checkScalar(src1, src2.type(), kind1, kind2))
+            std::swap(src1, src2);
+        else
+            KX_Require(checkScalar(src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
+                       "The operation is neither 'array op array' (where arrays have the same size and type), nor "
+                       "'array op scalar', nor 'scalar op array'");
+        keepFrom(src2, _dst);
+    }
+    KX_Check(mask.empty() || ((mask.type() == KX_8U || mask.type() == KX_8S) && mask.size == src1.size),
+             "(mtype == KX_8U || mtype == KX_8S) && _mask.sameSize(*psrc1)");
+    const int type = src1.type(), width = bitwise ? KX_ELEM_SIZE(type) : KX_MAT_CN(type);
+    const BinaryFunc func = table[bitwise ? 0 : KX_MAT_DEPTH(type)];
+    KX_Assert(func != 0);
+
+    const Mat dst = createUnder(mask, src1, _dst, type);
+    run({func, nullptr, type, type, width, !arrays}, src1, src2, dst, mask);
+}
+
+void bitwise_op(InputArray src1, InputArray src2, OutputArray dst, InputArray mask, BinaryFunc kernel) {
+    binary_op(src1, src2, dst, mask, &kernel, true);
+}
+
+}  // namespace
+
+void add(InputArray src1, InputArray src2, OutputArray dst, InputArray mask, int dtype) {
+    arithm_op(src1, src2, dst, mask, dtype, addKernelTable);
+}
+
+void subtract(InputArray src1, InputArray src2, OutputArray dst, InputArray mask, int dtype) {
+    arithm_op(src1, src2, dst, mask, dtype, subKernelTable);
+}
+
+void absdiff(InputArray src1, InputArray src2, OutputArray dst) {
+    arithm_op(src1, src2, dst, noArray(), -1, absdiffKernelTable);
+}
+
+void multiply(InputArray src1, InputArray src2, OutputArray dst, double scale, int dtype) {
+    arithm_op(src1, src2, dst, noArray(), dtype, mulKernelTable, true, &scale);
+}
+
+void divide(InputArray src1, InputArray src2, OutputArray dst, double scale, int dtype) {
+    arithm_op(src1, src2, dst, noArray(), dtype, divKernelTable, true, &scale);
+}
+
+void divide(double scale, InputArray src2, OutputArray dst, int dtype) {
+    arithm_op(src2, src2, dst, noArray(), dtype, recipKernelTable, true, &scale);
+}
+
+void addWeighted(InputArray src1, double alpha, InputArray src2, double beta, double gamma, OutputArray dst,
+                 int dtype) {
+    double weights[] = {alpha, beta, gamma};
+    arithm_op(src1, src2, dst, noArray(), dtype, addWeightedKernelTable, true, weights);
+}
+
+void min(InputArray src1, InputArray src2, OutputArray dst) {
+    binary_op(src1, src2, dst, noArray(), minKernelTable.data(), false);
+}
+void min(const Mat& src1, const Mat& src2, Mat& dst) { min(_InputArray(src1), src2, dst); }
+void min(const UMat& src1, const UMat& src2, UMat& dst) { min(_InputArray(src1), src2, dst); }
+
+void max(InputArray src1, InputArray src2, OutputArray dst) {
+    binary_op(src1, src2, dst, noArray(), maxKernelTable.data(), false);
+}
+void max(const Mat& src1, const Mat& src2, Mat& dst) { max(_InputArray(src1), src2, dst); }
+void max(const UMat& src1, const UMat& src2, UMat& dst) { max(_InputArray(src1), src2, dst); }
+
+void bitwise_and(InputArray src1, InputArray src2, OutputArray dst, InputArray mask) {
+    bitwise_op(src1, src2, dst, mask, hal::and8u);
+}
+void bitwise_or(InputArray src1, InputArray src2, OutputArray dst, InputArray mask) {
+    bitwise_op(src1, src2, dst, mask, hal::or8u);
+}
+void bitwise_xor(InputArray src1, InputArray src2, OutputArray dst, InputArray mask) {
+    bitwise_op(src1, src2, dst, mask, hal::xor8u);
+}
+void bitwise_not(InputArray src, OutputArray dst, InputArray mask) { bitwise_op(src, src, dst, mask, hal::not8u); }
+
+void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
+    KX_Check(CMP_EQ <= op && op <= CMP_NE,
+             "op == CMP_LT || op == CMP_LE || op == CMP_EQ || op == CMP_NE || op == CMP_GE || op == CMP_GT");
+    if (runDirectly(_src1, _src2, _dst, cmpKernelTable.data(), false, &op, KX_8U)) return;
+
+    KX_Check(_src1.empty() == _src2.empty(), "_src1.empty() == _src2.empty()");
+    if (_src1.empty()) return _dst.release();
+    const Mat src1 = _src1.getMat(), src2 = _src2.getMat();
+    const int kind1 = _src1.kind(), kind2 = _src2.kind(), type = src1.type();
+    const bool arrays = areArrays(src1, kind1, src2, kind2);
+    if (!arrays) {
+        const bool isScalar1 = checkScalar(src1, src2.type(), kind1, kind2);
+        const bool isScalar2 = checkScalar(src2, type, kind2, kind1);
+        if (isScalar1 && !isScalar2) {
+            static constexpr int mirrored[] = {CMP_EQ, CMP_LT, CMP_LE, CMP_GT, CMP_GE, CMP_NE};
+            return compare(_src2, _src1, _dst, mirrored[op]);
+        }
+        KX_Require(isScalar1 != isScalar2, Error::UnmatchedSizes,
+                   "The operation is neither 'array op array' (where arrays have the same size and the same type), nor "
+                   "'array op scalar', nor 'scalar op array'");
+    }
+    const BinaryFunc func = cmpKernelTable[src1.depth()];
+    KX_Assert(func != 0);
+
+    Mat value = arrays ? src2 : Mat(1, 1, src2.depth(), src2.data);  // the first number of a scalar counts
+    if (!arrays) keepFrom(value, _dst);
+    const int cn = src1.channels(), dtype = KX_8UC(cn);
+    const Mat dst = createLike(src1, _dst, dtype);
+    int whole;
+    if (!arrays && src1.depth() <= KX_32S) {
+        // The number becomes an integer of the array's type, unless all elements compare alike.
+        double v;
+        getConvertFunc(value.depth(), KX_64F)(value.data, 0, nullptr, 0, reinterpret_cast<uchar*>(&v), 0, 1, 1,
+                                              nullptr);
+        const auto [min, max] = integerRange[src1.depth()];
+        const auto fill = [&dst](bool holds) { dst.reshape(1) = Scalar(holds ? 255 : 0); };
+        const auto isOneOf = [op](auto... codes) { return ((op == codes) || ...); };
+        if (v < min) return fill(isOneOf(CMP_GT, CMP_GE, CMP_NE));
+        if (v > max) return fill(isOneOf(CMP_LT, CMP_LE, CMP_NE));
+        whole = kxRound(v);
+        if (whole != v) {
+            if (isOneOf(CMP_EQ, CMP_NE)) return fill(op == CMP_NE);
+            whole = isOneOf(CMP_LT, CMP_GE) ? kxCeil(v) : kxFloor(v);
+        }
+        value = Mat(1, 1, KX_32S, &whole);
+    }
+    run({func, &op, type, dtype, cn, !arrays}, src1, value, dst, Mat());
+}
+
+}  // namespace kx

@@ -1,0 +1,20 @@
+// The row kernels of element-wise arithmetic, by element depth. There are none for half-precision numbers.
+#pragma once
+
+#include <array>
+
+#include "core/src/copying/kernels.hpp"
+
+namespace kx {
+
+using KernelTable = std::array<BinaryFunc, KX_DEPTH_MAX>;
+
+extern const KernelTable addKernelTable, subKernelTable, absdiffKernelTable, minKernelTable, maxKernelTable;
+extern const KernelTable cmpKernelTable;                                    // int: the comparison code
+extern const KernelTable mulKernelTable, divKernelTable, recipKernelTable;  // double: the scale
+extern const KernelTable addWeightedKernelTable;                            // double: alpha, beta, gamma
+
+// Bytes times a slope plus an offset, rounded. Both repeat after 24 values, so that 1 to 4 channels may have their own.
+void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24], const float (&offset)[24]);
+
+}  // namespace kx

@@ -1,0 +1,149 @@
+// What lies beyond the edges of an array.
+#include <cstring>
+
+#include "core/src/arrays/planes.hpp"
+#include "core/src/copying/copy.hpp"
+#include "core/src/copying/reverse.hpp"
+#include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/memory.hpp"
+
+namespace kx {
+
+int borderInterpolate(int p, int len, int borderType) {
+    if (0 <= p && p < len) return p;
+    const auto modulo = [p](int64 period) { return (p % period + period) % period; };
+    switch (borderType) {
+        case BORDER_CONSTANT:
+            return -1;
+        case BORDER_REPLICATE:
+            KX_Assert(len > 0);
+            return p < 0 ? 0 : len - 1;
+        case BORDER_REFLECT:
+        case BORDER_REFLECT_101: {
+            KX_Assert(len > 0);
+            if (len == 1) return 0;
+            const int64 twice = borderType == BORDER_REFLECT;  // whether the mirror repeats the last element
+            const int64 period = 2 * (len - 1 + twice), q = modulo(period);
+            return static_cast<int>(std::min(q, period - twice - q));
+        }
+        case BORDER_WRAP:
+            KX_Assert(len > 0);
+            return static_cast<int>(modulo(len));
+        default:
+            KX_Error(Error::BadArgument, "Unknown/unsupported border type");
+    }
+}
+
+namespace {
+
+// A border of `value` around the middle part of an array.
+void fillBorder(Mat& dst, const Rect& middle, const Scalar& value) {
+    const int cn = dst.channels(), type = dst.type();
+    alignas(double) uchar elem[KX_CN_MAX * sizeof(double)];
+    if (cn > 4) {
+        KX_RequireIn("copyMakeBorder", value == Scalar::all(value[0]), Error::AssertionFailed,
+                     "value[0] == value[1] && value[0] == value[2] && value[0] == value[3]");
+        scalarToRawData(value, elem, KX_MAT_DEPTH(type), cn);
+    } else {
+        scalarToRawData(value, elem, type);
+    }
+    const auto fill = [&](int x, int y, int width, int height) {
+        const size_t esz = dst.elemSize();
+        if (width > 0 && height > 0) fillRows(elem, esz, dst.ptr(y) + x * esz, dst.step[0], width, height);
+    };
+    const int right = middle.br().x, bottom = middle.br().y;
+    fill(0, middle.y, middle.x, middle.height);
+    fill(right, middle.y, dst.cols - right, middle.height);
+    fill(0, 0, dst.cols, middle.y);
+    fill(0, bottom, dst.cols, dst.rows - bottom);
+}
+
+// Neighbours in a border whose originals are neighbours too, in the same order (step 1) or the opposite one (-1), or
+// one and the same element (0). Coordinates are those of the row that the border continues.
+struct Run {
+    int to, from, n, step;
+};
+
+// Appends the runs of a border from `begin` to `end` beside `width` elements, and returns the end of the list.
+Run* findRuns(Run* runs, int begin, int end, int width, int borderType) {
+    const auto original = [=](int x) { return borderInterpolate(x, width, borderType); };
+    for (int to = begin, n; to < end; to += n) {
+        const int from = original(to), step = to + 1 < end ? original(to + 1) - from : 1;
+        n = 1;
+        while (std::abs(step) <= 1 && to + n < end && original(to + n) == from + n * step) n++;
+        *runs++ = {to, from, n, step};
+    }
+    return runs;
+}
+
+template <size_t Size>
+void continueRows(uchar* row, size_t step, int height, const Run* runs, const Run* end, size_t esz) {
+    if (Size) esz = Size;
+    for (; height > 0; height--, row += step)
+        for (const Run* run = runs; run != end; run++) {
+            const uchar* const from = row + run->from * esz;
+            uchar* const to = row + run->to * static_cast<ptrdiff_t>(esz);
+            const size_t n = run->n;
+            if (run->step < 0)
+                reverse<Size>(from - (n - 1) * esz, to, n, esz);
+            else if (run->step > 0)
+                std::memcpy(to, from, n * esz);
+            else if (Size == 1)
+                std::memset(to, *from, n);
+            else
+                forFew(0, n, [=](size_t i) { std::memcpy(to + i * esz, from, esz); });
+        }
+}
+
+// A border that continues the middle part: first its rows to both sides, then whole rows upwards and downwards.
+void continueBorder(Mat& dst, const Rect& middle, int borderType) {
+    const int width = middle.width, height = middle.height;
+    const size_t esz = dst.elemSize(), step = dst.step[0];
+    AutoBuffer<Run> runs(dst.cols - width);
+    Run* end = findRuns(runs.data(), -middle.x, 0, width, borderType);
+    end = findRuns(end, width, dst.cols - middle.x, width, borderType);
+    const auto func = withElementSize(esz, [](auto size) { return continueRows<size>; });
+    func(dst.ptr(middle.y, middle.x), step, height, runs.data(), end, esz);
+
+    const auto copyRows = [&](int begin, int end) {
+        for (int y = begin; y < end; y++)
+            std::memcpy(dst.ptr(middle.y + y), dst.ptr(middle.y + borderInterpolate(y, height, borderType)),
+                        dst.cols * esz);
+    };
+    copyRows(-middle.y, 0);
+    copyRows(height, dst.rows - middle.y);
+}
+
+}  // namespace
+
+void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int left, int right, int borderType,
+                    const Scalar& value) {
+    KX_Assert(top >= 0 && bottom >= 0 && left >= 0 && right >= 0 && _src.dims() <= 2);
+    Mat src = stableInput(_src, _dst);
+    if (src.isSubmatrix() && !(borderType & BORDER_ISOLATED)) {
+        Size whole;
+        Point ofs;
+        src.locateROI(whole, ofs);
+        const int dtop = std::min(ofs.y, top), dbottom = std::min(whole.height - src.rows - ofs.y, bottom);
+        const int dleft = std::min(ofs.x, left), dright = std::min(whole.width - src.cols - ofs.x, right);
+        src.adjustROI(dtop, dbottom, dleft, dright);
+        top -= dtop;
+        bottom -= dbottom;
+        left -= dleft;
+        right -= dright;
+    }
+    borderType &= ~BORDER_ISOLATED;
+
+    const int64 rows = int64(src.rows) + top + bottom, cols = int64(src.cols) + left + right;
+    KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
+    Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());
+    const Rect middle(left, top, src.cols, src.rows);
+    if (!src.empty()) src.copyTo(dst(middle));
+    if (dst.empty() || middle.size() == dst.size()) return;
+    if (borderType == BORDER_CONSTANT)
+        fillBorder(dst, middle, value);
+    else
+        continueBorder(dst, middle, borderType);
+}
+
+}  // namespace kx

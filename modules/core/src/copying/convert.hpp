@@ -1,0 +1,127 @@
+// Blocks of 32 values between memory of any depth and vectors of float or double: what the conversion kernels, plain
+// and scaled, are made of. Storing follows saturate_cast.
+#pragma once
+
+#include <array>
+#include <tuple>
+
+#include "core/src/arrays/planes.hpp"
+#include "core/src/copying/kernels.hpp"
+#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/simd.hpp"
+
+namespace kx {
+
+// Runs a conversion kernel over whole arrays of one shape. `scale` is the kernel's alpha and beta.
+void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale);
+
+}  // namespace kx
+
+namespace kx::convert {
+
+using namespace simd;
+
+constexpr int kBlock = 32;
+struct Floats {
+    f32x8 v[4];
+};
+struct Doubles {
+    f64x4 low[4], high[4];  // halves of every 8 values
+};
+
+template <class S>
+inline f32x8 loadFloats8(const S* p) {
+    if constexpr (std::is_same_v<S, double>)
+        return toFloat(load<f64x4>(p), load<f64x4>(p + 4));
+    else if constexpr (std::is_same_v<S, float16_t>)
+        return loadFloat16(p);
+    else
+        return loadAs<f32x8>(p);
+}
+
+template <class S>
+inline Floats loadFloats(const S* p) {
+    return {loadFloats8(p), loadFloats8(p + 8), loadFloats8(p + 16), loadFloats8(p + 24)};
+}
+
+template <class S>
+inline Doubles loadDoubles(const S* p) {
+    Doubles d;
+    for (int k = 0; k < 4; k++, p += 8) {
+        if constexpr (sizeof(S) >= 4) {
+            d.low[k] = loadAs<f64x4>(p);
+            d.high[k] = loadAs<f64x4>(p + 4);
+        } else {
+            const f32x8 f = loadFloats8(p);
+            d.low[k] = toDoubleLow(f);
+            d.high[k] = toDoubleHigh(f);
+        }
+    }
+    return d;
+}
+
+template <class D>
+inline void storeInts(D* p, s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
+    if constexpr (sizeof(D) == 1) {
+        store(p, narrow<simd::Vec<D>>(a, b, c, d));
+    } else if constexpr (sizeof(D) == 2) {
+        store(p, narrow<simd::Vec<D>>(a, b));
+        store(p + 16, narrow<simd::Vec<D>>(c, d));
+    } else {
+        store(p, a);
+        store(p + 8, b);
+        store(p + 16, c);
+        store(p + 24, d);
+    }
+}
+
+template <class D>
+inline void storeValues(D* p, const Floats& f) {
+    if constexpr (std::is_integral_v<D>) {
+        const auto round = [&](int k) { return roundToInt<D>(f.v[k]); };
+        storeInts(p, round(0), round(1), round(2), round(3));
+    } else {
+        for (int k = 0; k < 4; k++, p += 8) {
+            if constexpr (std::is_same_v<D, float16_t>) {
+                storeFloat16(p, f.v[k]);
+            } else if constexpr (std::is_same_v<D, float>) {
+                store(p, f.v[k]);
+            } else {
+                store(p, toDoubleLow(f.v[k]));
+                store(p + 4, toDoubleHigh(f.v[k]));
+            }
+        }
+    }
+}
+
+template <Halves H, class D>
+inline void storeValues(D* p, const Doubles& d) {
+    if constexpr (std::is_integral_v<D>) {
+        const auto round = [&](int k) { return roundToInt<H>(d.low[k], d.high[k]); };
+        storeInts(p, round(0), round(1), round(2), round(3));
+    } else if constexpr (std::is_same_v<D, double>) {
+        for (int k = 0; k < 4; k++) {
+            store(p + 8 * k, d.low[k]);
+            store(p + 8 * k + 4, d.high[k]);
+        }
+    } else {
+        const auto single = [&](int k) { return toFloat(d.low[k], d.high[k]); };
+        storeValues(p, Floats{single(0), single(1), single(2), single(3)});
+    }
+}
+
+// The table [destination depth][source depth] of the kernels that pick.operator()<Source, Destination>() names.
+template <class Pick>
+constexpr auto kernelTable(Pick pick) {
+    using Types = std::tuple<uchar, schar, ushort, short, int, float, double, float16_t>;
+    return [&]<size_t... I>(std::index_sequence<I...>) {
+        std::array<std::array<BinaryFunc, 8>, 8> table{};
+        ((table[I / 8][I % 8] =
+              pick.template operator()<std::tuple_element_t<I % 8, Types>, std::tuple_element_t<I / 8, Types>>()),
+         ...);
+        return table;
+    }
+    (std::make_index_sequence<64>());
+}
+
+}  // namespace kx::convert

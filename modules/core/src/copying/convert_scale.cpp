@@ -1,0 +1,144 @@
+// Conversion of rows from one depth to another with a scale and a shift: dst = src * alpha + beta, rounded once.
+//
+// The sum is taken in double precision to 64F, from 64F to all but the small integers, and from 32S to 32S; in single
+// precision elsewhere, where alpha, beta and the source are first rounded to it.
+#include "core/src/copying/convert.hpp"
+
+#include "kestrix2/core/convert.hpp"
+#include "kestrix2/core/stat.hpp"
+
+#include <cfloat>
+
+namespace kx {
+
+namespace {
+
+using namespace convert;
+
+template <class D>
+constexpr bool isSmallInteger = std::is_integral_v<D> && sizeof(D) < 4;
+template <class S, class D>
+constexpr bool sumsInDouble = std::is_same_v<D, double> || (std::is_same_v<S, double> && !isSmallInteger<D>) ||
+                              (std::is_same_v<S, int> && std::is_same_v<D, int>);
+
+// What happens to the sum before it is rounded.
+enum class Sign { Kept, Dropped };
+
+template <Sign G, class V>
+V scaled(V v, V alpha, V beta) {
+    v = fma(v, alpha, beta);
+    return G == Sign::Dropped ? abs(v) : v;
+}
+
+template <Sign G, bool Bounded, class S, class D>
+void scaleInFloat(const S* src, D* dst, int width, float alpha, float beta) {
+    const f32x8 a = splat<f32x8>(alpha), b = splat<f32x8>(beta);
+    forBlocks<kBlock>(src, dst, width, [=](const S* s, D* d) {
+        Floats f = loadFloats(s);
+        for (f32x8& v : f.v) v = scaled<G>(v, a, b);
+        if constexpr (Bounded)
+            storeInts(d, nearestInt(f.v[0]), nearestInt(f.v[1]), nearestInt(f.v[2]), nearestInt(f.v[3]));
+        else
+            storeValues(d, f);
+    });
+}
+
+template <Sign G, Halves H, class S, class D>
+void scaleInDouble(const S* src, D* dst, int width, double alpha, double beta) {
+    const f64x4 a = splat<f64x4>(alpha), b = splat<f64x4>(beta);
+    forBlocks<kBlock>(src, dst, width, [=](const S* s, D* d) {
+        Doubles f = loadDoubles(s);
+        for (f64x4& v : f.low) v = scaled<G>(v, a, b);
+        for (f64x4& v : f.high) v = scaled<G>(v, a, b);
+        storeValues<H>(d, f);
+    });
+}
+
+template <Sign G, class S, class D>
+void scaleRow(const S* src, D* dst, int width, double alpha, double beta) {
+    if constexpr (sumsInDouble<S, D>) {
+        // To 32S halves are rounded away from zero in a block of 4, to the even integer on their own.
+        const int blocks = std::is_same_v<D, int> ? valuesInBlocks(width, 4, src, dst) : width;
+        scaleInDouble<G, Halves::AwayFromZero>(src, dst, blocks, alpha, beta);
+        scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, alpha, beta);
+    } else {
+        const float a = static_cast<float>(alpha), b = static_cast<float>(beta);
+        if constexpr (std::is_same_v<S, double>) {
+            // In a block of 8 the source is rounded to single precision, on its own it is not.
+            const int blocks = valuesInBlocks(width, 8, src, dst);
+            scaleInFloat<G, false>(src, dst, blocks, a, b);
+            scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, a, b);
+        } else if constexpr (isSmallInteger<S> && std::is_integral_v<D>) {
+            // Sums that can't leave the range of int need no clamping before they are rounded.
+            const bool bounded = std::abs(alpha) * 65536 + std::abs(beta) < 1 << 30;
+            (bounded ? scaleInFloat<G, true, S, D> : scaleInFloat<G, false, S, D>)(src, dst, width, a, b);
+        } else {
+            scaleInFloat<G, false>(src, dst, width, a, b);
+        }
+    }
+}
+
+template <Sign G, class S, class D>
+void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
+                 void* params) {
+    const double* scale = static_cast<const double*>(params);
+    sstep /= sizeof(S);
+    dstep /= sizeof(D);
+    for (int y = 0; y < height; y++)
+        scaleRow<G>(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
+                    scale[1]);
+}
+
+constexpr auto scaleTable = kernelTable([]<class S, class D>() -> BinaryFunc { return scaleKernel<Sign::Kept, S, D>; });
+
+// By source depth. There is none for 16F.
+constexpr BinaryFunc absoluteTable[KX_DEPTH_MAX] = {
+    scaleKernel<Sign::Dropped, uchar, uchar>,  scaleKernel<Sign::Dropped, schar, uchar>,
+    scaleKernel<Sign::Dropped, ushort, uchar>, scaleKernel<Sign::Dropped, short, uchar>,
+    scaleKernel<Sign::Dropped, int, uchar>,    scaleKernel<Sign::Dropped, float, uchar>,
+    scaleKernel<Sign::Dropped, double, uchar>, nullptr};
+
+}  // namespace
+
+BinaryFunc getConvertScaleFunc(int sdepth, int ddepth) {
+    return scaleTable[KX_MAT_DEPTH(ddepth)][KX_MAT_DEPTH(sdepth)];
+}
+
+void convertScaleAbs(InputArray _src, OutputArray _dst, double alpha, double beta) {
+    const Mat src = _src.getMat();
+    const Mat dst = createLike(src, _dst, KX_MAKETYPE(KX_8U, src.channels()));
+    const BinaryFunc func = absoluteTable[src.depth()];
+    KX_Check(func, "func != 0");
+    double scale[2] = {alpha, beta};
+    convertPlanes(func, src, dst, scale);
+}
+
+void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta, int normType, int dtype,
+               InputArray _mask) {
+    const Mat src = _src.getMat(), mask = _mask.getMat();
+    if (dtype < 0) dtype = _dst.fixedType() ? _dst.depth() : src.depth();
+    double scale = 0, shift = 0;
+    if (normType == NORM_INF || normType == NORM_L1 || normType == NORM_L2) {
+        const double size = norm(src, normType, mask);
+        if (size > DBL_EPSILON) scale = alpha / size;
+    } else if (normType == NORM_MINMAX) {
+        double low = 0, high = 0;
+        minMaxIdx(src, &low, &high, nullptr, nullptr, mask);
+        const auto [first, last] = std::minmax(alpha, beta);
+        if (high - low > DBL_EPSILON) scale = (last - first) * (1 / (high - low));
+        if (dtype == KX_32F) {
+            scale = static_cast<float>(scale);
+            shift = static_cast<float>(first) - static_cast<float>(low * scale);
+        } else {
+            shift = std::fma(-low, scale, first);
+        }
+    } else {
+        KX_Error(Error::BadArgument, "Unknown/unsupported norm type");
+    }
+    if (mask.empty()) return src.convertTo(_dst, dtype, scale, shift);
+    Mat scaled;
+    src.convertTo(scaled, dtype, scale, shift);
+    scaled.copyTo(_dst, mask);
+}
+
+}  // namespace kx

@@ -1,0 +1,75 @@
+// Mirror images, turns and tiles.
+#include <cstring>
+
+#include "core/src/arrays/planes.hpp"
+#include "core/src/copying/copy.hpp"
+#include "core/src/copying/reverse.hpp"
+#include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/memory.hpp"
+
+namespace kx {
+
+namespace {
+
+using MoveFunc = void (*)(const uchar* src, uchar* dst, size_t n, size_t esz);
+
+void copyRow(const uchar* src, uchar* dst, size_t n, size_t esz) { std::memcpy(dst, src, n * esz); }
+
+}  // namespace
+
+void flip(InputArray _src, OutputArray _dst, int flipCode) {
+    KX_Assert(_src.dims() <= 2);
+    Mat src = _src.getMat();
+    if (src.empty()) return _dst.release();
+    Mat dst = createLike(src, _dst, src.type());
+    if (disturbs(dst, src)) src = src.clone();
+
+    const int last = src.rows - 1;
+    const size_t cols = src.cols, esz = src.elemSize();
+    const MoveFunc move = flipCode == 0 ? copyRow : withElementSize(esz, [](auto size) { return reverse<size>; });
+    if (src.data != dst.data) {
+        for (int y = 0; y <= last; y++) move(src.ptr(flipCode > 0 ? y : last - y), dst.ptr(y), cols, esz);
+    } else if (flipCode > 0) {
+        const auto reverseRow = withElementSize(esz, [](auto size) { return reverseInPlace<size>; });
+        for (int y = 0; y <= last; y++) reverseRow(dst.ptr(y), cols, esz);
+    } else {
+        AutoBuffer<uchar> held(cols * esz);
+        for (int y = 0; y <= last - y; y++) {  // two rows change places; the middle one keeps its own
+            copyRow(dst.ptr(y), held.data(), cols, esz);
+            if (y != last - y) move(dst.ptr(last - y), dst.ptr(y), cols, esz);
+            move(held.data(), dst.ptr(last - y), cols, esz);
+        }
+    }
+}
+
+void rotate(InputArray _src, OutputArray dst, int rotateCode) {
+    KX_Assert(_src.dims() <= 2);
+    if (rotateCode == ROTATE_HALF_TURN) return flip(_src, dst, -1);
+    if (rotateCode != ROTATE_CLOCKWISE && rotateCode != ROTATE_COUNTERCLOCKWISE) return;
+    transpose(_src, dst);
+    flip(dst, dst, rotateCode == ROTATE_CLOCKWISE ? 1 : 0);
+}
+
+void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {
+    KX_Assert(_src.getObj() != _dst.getObj());
+    KX_Assert(_src.dims() <= 2);
+    KX_Assert(ny > 0 && nx > 0);
+    Mat src = stableInput(_src, _dst);
+    const int64 rows = int64(src.rows) * ny, cols = int64(src.cols) * nx;
+    KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
+    Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());
+    if (src.empty()) return;
+    if (disturbs(dst, src)) src = src.clone();
+    for (int y = 0; y < src.rows; y++) fillRows(src.ptr(y), src.cols * src.elemSize(), dst.ptr(y), 0, nx, 1);
+    for (int y = src.rows; y < dst.rows; y++) std::memcpy(dst.ptr(y), dst.ptr(y - src.rows), dst.cols * dst.elemSize());
+}
+
+Mat repeat(const Mat& src, int ny, int nx) {
+    if (ny == 1 && nx == 1) return src;
+    Mat dst;
+    repeat(src, ny, nx, dst);
+    return dst;
+}
+
+}  // namespace kx

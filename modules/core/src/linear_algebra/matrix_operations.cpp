@@ -1,0 +1,118 @@
+// Joining matrices, their diagonals and triangles.
+#include "kestrix2/core/matrix_operations.hpp"
+
+#include <cstring>
+
+#include "core/src/arrays/planes.hpp"
+#include "kestrix2/core/stat.hpp"
+
+namespace kx {
+
+namespace {
+
+// Joins arrays along dimension `dim`, in which their sizes may differ.
+void concat(std::vector<Mat> src, OutputArray dst, int dim, const char* self, const char* mismatch) {
+    if (src.empty()) return dst.release();
+    const Mat& first = src[0];
+    int64 total = 0;
+    for (Mat& m : src) {
+        KX_RequireIn(self, m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == first.type(),
+                     Error::AssertionFailed, mismatch);
+        total += m.size[dim];
+    }
+    KX_RequireIn(self, total <= INT_MAX, Error::AssertionFailed, "total <= INT_MAX");
+    for (Mat& m : src)
+        if (sharesMemory(m, dst)) m = m.clone();
+
+    int sizes[] = {first.rows, first.cols};
+    sizes[dim] = static_cast<int>(total);
+    const Mat joined = createAs(dst, sizes[0], sizes[1], first.type());
+    int start = 0;
+    for (const Mat& m : src) {
+        if (m.empty()) continue;
+        const Range part(start, start + m.size[dim]);
+        m.copyTo(dim == 0 ? joined.rowRange(part) : joined.colRange(part));
+        start = part.end;
+    }
+}
+
+void concatColumns(std::vector<Mat> src, OutputArray dst) {
+    concat(std::move(src), dst, 1, "hconcat",
+           "src[i].dims <= 2 && src[i].rows == src[0].rows && src[i].type() == src[0].type()");
+}
+void concatRows(std::vector<Mat> src, OutputArray dst) {
+    concat(std::move(src), dst, 0, "vconcat",
+           "src[i].dims <= 2 && src[i].cols == src[0].cols && src[i].type() == src[0].type()");
+}
+
+std::vector<Mat> listOf(const Mat* src, size_t nsrc) {
+    return src ? std::vector<Mat>(src, src + nsrc) : std::vector<Mat>();
+}
+std::vector<Mat> listOf(InputArrayOfArrays src) {
+    std::vector<Mat> list;
+    src.getMatVector(list);
+    return list;
+}
+
+}  // namespace
+
+void hconcat(const Mat* src, size_t nsrc, OutputArray dst) { concatColumns(listOf(src, nsrc), dst); }
+void hconcat(InputArray src1, InputArray src2, OutputArray dst) { concatColumns({src1.getMat(), src2.getMat()}, dst); }
+void hconcat(InputArrayOfArrays src, OutputArray dst) { concatColumns(listOf(src), dst); }
+void vconcat(const Mat* src, size_t nsrc, OutputArray dst) { concatRows(listOf(src, nsrc), dst); }
+void vconcat(InputArray src1, InputArray src2, OutputArray dst) { concatRows({src1.getMat(), src2.getMat()}, dst); }
+void vconcat(InputArrayOfArrays src, OutputArray dst) { concatRows(listOf(src), dst); }
+
+void setIdentity(InputOutputArray _m, const Scalar& s) {
+    KX_Assert(_m.dims() <= 2);
+    Mat m = _m.getMat();
+    m = Scalar();
+    m.diag() = s;
+}
+
+Scalar trace(InputArray _m) {
+    const Mat m = _m.getMat();
+    KX_Assert(m.dims <= 2);
+    return sum(m.diag());
+}
+
+void completeSymm(InputOutputArray _m, bool lowerToUpper) {
+    Mat m = _m.getMat();
+    KX_Assert(m.dims <= 2 && m.rows == m.cols);
+    const size_t esz = m.elemSize();
+    for (int i = 0; i < m.rows; i++)
+        for (int j = 0; j < i; j++) {
+            if (lowerToUpper)
+                std::memcpy(m.ptr(j, i), m.ptr(i, j), esz);
+            else
+                std::memcpy(m.ptr(i, j), m.ptr(j, i), esz);
+        }
+}
+
+namespace {
+
+template <class T>
+void cross(const Mat& a, const Mat& b, Mat& result) {
+    const auto at = [](const Mat& m, int k) { return m.ptr<T>()[m.rows == 3 ? k * m.step1() : k]; };
+    for (int k = 0; k < 3; k++) {
+        const int i = (k + 1) % 3, j = (k + 2) % 3;
+        result.ptr<T>()[k] = at(a, i) * at(b, j) - at(a, j) * at(b, i);
+    }
+}
+
+}  // namespace
+
+Mat Mat::cross(InputArray _m) const {
+    const Mat m = _m.getMat();
+    const int tp = type();
+    KX_Check(dims <= 2 && m.dims <= 2 && size() == m.size() && tp == m.type() &&
+                 ((rows == 3 && cols == 1) || (cols * channels() == 3 && rows == 1)),
+             "dims <= 2 && m.dims <= 2 && size() == m.size() && tp == m.type() && "
+             "((rows == 3 && cols == 1) || (cols*channels() == 3 && rows == 1))");
+    KX_Assert((depth() == KX_32F || depth() == KX_64F) && (rows == 1 || channels() == 1));
+    Mat result(rows, cols, tp);
+    (depth() == KX_32F ? kx::cross<float> : kx::cross<double>)(*this, m, result);
+    return result;
+}
+
+}  // namespace kx

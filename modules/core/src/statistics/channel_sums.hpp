@@ -1,0 +1,36 @@
+// Adding up interleaved channels without looking at them where it is hot.
+//
+// A run is read in periods of a fixed number of values, a multiple of 1, 2, 3 and 4 channels, and every place in the
+// period has a partial sum of its own. Floating-point values are so added in the same order on every processor.
+#pragma once
+
+#include "core/src/numbers/simd.hpp"
+
+namespace kx {
+
+// Adds the sum of every place in a period to that of its channel.
+template <size_t period, class Part, class Sum>
+inline void addPlaces(const Part (&places)[period], int cn, Sum* sums) {
+    for (int c = 0; c < cn; c++) {
+        Sum sum = 0;
+        for (size_t k = c; k < period; k += cn) sum += places[k];
+        sums[c] += sum;
+    }
+}
+
+// The partial sums of a period, in lanes of V.
+template <class V>
+struct PeriodSums {
+    static constexpr int vectors = V::lanes == 16 ? 3 : 6, period = vectors * V::lanes;
+
+    template <class Sum>
+    void addTo(Sum* sums, int cn) const {
+        typename V::Lane places[period];
+        for (int k = 0; k < vectors; k++) simd::store(places + k * V::lanes, part[k]);
+        addPlaces(places, cn, sums);
+    }
+
+    V part[vectors] = {};
+};
+
+}  // namespace kx

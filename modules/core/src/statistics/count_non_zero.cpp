@@ -1,0 +1,91 @@
+// Counting and finding what is not zero.
+#include "core/src/arrays/planes.hpp"
+#include "core/src/numbers/simd.hpp"
+#include "core/src/statistics/reduce.hpp"
+#include "kestrix2/core/stat.hpp"
+
+namespace kx {
+
+namespace {
+
+// Counts in lanes as wide as the values. Of float, -0 is zero and NaN is not.
+template <class T, class Lane>
+int countNonZero(const uchar* src_, int len) {
+    constexpr int lanes = 128 / sizeof(T), most = 255 * lanes;  // before an 8-bit lane overflows
+    const T* src = reinterpret_cast<const T*>(src_);
+    int64 count = 0;
+    for (; len >= lanes;) {
+        Lane counts[lanes] = {};
+        for (int n = std::min(len, most) / lanes; n > 0; n--, src += lanes, len -= lanes)
+            for (int k = 0; k < lanes; k++) counts[k] += src[k] != 0;
+        for (int k = 0; k < lanes; k++) count += counts[k];
+    }
+    for (; len > 0; len--) count += *src++ != 0;
+    return static_cast<int>(count);
+}
+
+}  // namespace
+
+CountNonZeroFunc getCountNonZeroFunc(int depth) {
+    static constexpr CountNonZeroFunc tab[KX_DEPTH_MAX] = {
+        countNonZero<uint8_t, uint8_t>,   countNonZero<uint8_t, uint8_t>,
+        countNonZero<uint16_t, uint16_t>, countNonZero<uint16_t, uint16_t>,
+        countNonZero<uint32_t, uint32_t>, countNonZero<float, uint32_t>,
+        countNonZero<double, uint64_t>,   nullptr};
+    return tab[depth];
+}
+
+int countNonZero(InputArray _src) {
+    const int cn = _src.channels();
+    KX_Assert(cn == 1);
+    const Mat src = _src.getMat();
+    const CountNonZeroFunc func = getCountNonZeroFunc(src.depth());
+    KX_Assert(func != 0);
+    int64 count = 0;
+    forEachRun(
+        INT_MAX, [&](auto p, int len) { count += func(p[0], len); }, src);
+    KX_Assert(count <= INT_MAX);
+    return static_cast<int>(count);
+}
+
+namespace {
+
+template <class T>
+Point* findInRow(const uchar* src, int width, int y, Point* found) {
+    using V = simd::Vec<T>;
+    constexpr int bits = 8 * sizeof(T), perWord = 64 / bits;
+    int x = 0;
+    forSteps<V::lanes>(reinterpret_cast<const T*>(src), width, [&](const T* p) {
+        const auto hits = simd::load<V>(p) != V{};
+        if (simd::any(hits)) {
+            const auto words = simd::as<simd::u64x4>(hits & simd::splat<simd::Mask<T>>(1));  // one bit a value
+            for (int k = 0; k < 4; k++)
+                for (uint64_t word = words[k]; word; word &= word - 1)
+                    *found++ = Point(x + k * perWord + __builtin_ctzll(word) / bits, y);
+        }
+        x += V::lanes;
+    });
+    return found;
+}
+
+}  // namespace
+
+void findNonZero(InputArray _src, OutputArray _idx) {
+    Mat src = _src.getMat();
+    KX_Assert(src.channels() == 1 && src.dims == 2);
+    if (sharesMemory(src, _idx)) src = src.clone();
+    const int count = countNonZero(src);
+    if (count == 0 || (_idx.isMat() && !_idx.isContinuous())) _idx.release();
+    if (count == 0) return;
+
+    _idx.create(count, 1, KX_32SC2);
+    using FindFunc = Point* (*)(const uchar*, int, int, Point*);
+    static constexpr FindFunc tab[KX_DEPTH_MAX] = {
+        findInRow<uint8_t>,  findInRow<uint8_t>, findInRow<uint16_t>, findInRow<uint16_t>,
+        findInRow<uint32_t>, findInRow<float>,   findInRow<double>,   nullptr};
+    Mat idx = _idx.getMat();
+    Point* found = idx.ptr<Point>();
+    for (int y = 0; y < src.rows; y++) found = tab[src.depth()](src.ptr(y), src.cols, y, found);
+}
+
+}  // namespace kx

@@ -1,0 +1,177 @@
+// Means and standard deviations.
+#include "core/src/statistics/byte_distance.hpp"
+#include "core/src/statistics/channel_sums.hpp"
+#include "core/src/statistics/reduce.hpp"
+#include "kestrix2/core/memory.hpp"
+#include "kestrix2/core/stat.hpp"
+
+namespace kx {
+
+Scalar mean(InputArray _src, InputArray _mask) {
+    const Mat src = _src.getMat(), mask = _mask.getMat();
+    KX_Assert(mask.empty() || mask.type() == KX_8U);
+    const int cn = src.channels();
+    const SumFunc func = getSumFunc(src.depth());
+    KX_Assert(cn <= 4 && func != 0);
+    Scalar total;
+    const size_t count = addPixels(src, mask, func, total);
+    return total * (count ? 1.0 / count : 0);
+}
+
+namespace {
+
+using namespace simd;
+
+// Lanes i and 2 * lanes + i of the same place: of every 16 bytes the low or the high half, as zipped.
+template <class V>
+void storeZipped(typename V::Lane* places, V low, V high) {
+    storeHalves(places, places + V::lanes, low);
+    storeHalves(places + V::lanes / 2, places + V::lanes * 3 / 2, high);
+}
+
+// 8-bit values in integers, for up to 32768 pixels of as many channels as divide the period. Two periods go together:
+// one instruction then adds the squares of two values of the same channel.
+constexpr int period8 = 48;
+template <class T>
+void addSquares8(const T* src, int len, int cn, int* sums, int* squares) {
+    if constexpr (std::is_same_v<T, uchar>) {
+        if (cn == 1) {
+            *sums += static_cast<int>(byteDistance<Term::Magnitude>(src, nullptr, len));
+            *squares += static_cast<int>(byteDistance<Term::Square>(src, nullptr, len));
+            return;
+        }
+    }
+    constexpr int vectors = period8 / 16, step = 2 * period8;
+    const s16x16 one = splat<s16x16>(1), zero{};
+    s32x8 sum[2 * vectors] = {}, square[2 * vectors] = {};
+    const size_t values = size_t(len) * cn;
+    for (size_t done = 0; done < values; done += 64 * step) {  // before the 16-bit sums overflow
+        s16x16 part[vectors] = {};
+        forSteps<step>(src + done, std::min<size_t>(64 * step, values - done), [&](const T* p) {
+            unrolled<vectors>([&](auto k) {
+                const s16x16 a = loadAs<s16x16>(p + 16 * k), b = loadAs<s16x16>(p + 16 * k + period8);
+                const s16x16 low = zipLow(a, b), high = zipHigh(a, b);
+                part[k] += a + b;
+                square[2 * k] += mulAddPairs(low, low);
+                square[2 * k + 1] += mulAddPairs(high, high);
+            });
+        });
+        unrolled<vectors>([&](auto k) {
+            sum[2 * k] += mulAddPairs(zipLow(part[k], zero), one);
+            sum[2 * k + 1] += mulAddPairs(zipHigh(part[k], zero), one);
+        });
+    }
+    int places[period8];
+    for (int k = 0; k < vectors; k++) storeZipped(places + 16 * k, sum[2 * k], sum[2 * k + 1]);
+    addPlaces(places, cn, sums);
+    for (int k = 0; k < vectors; k++) storeZipped(places + 16 * k, square[2 * k], square[2 * k + 1]);
+    addPlaces(places, cn, squares);
+}
+
+template <class T>
+f64x4 loadDoubles(const T* p, int i) {
+    if constexpr (sizeof(T) == 2) {
+        const s32x8 v = loadAs<s32x8>(p + i / 8 * 8);
+        return i % 8 ? toDoubleHigh(v) : toDoubleLow(v);
+    } else {
+        return loadAs<f64x4>(p + i);
+    }
+}
+
+template <class T>
+void addSquares(const T* src, int len, int cn, double* sums, double* squares) {
+    if constexpr (sizeof(T) == 1) {
+        if (period8 % cn == 0) {
+            for (int done = 0; done < len; done += 32768) {
+                int sum[period8] = {}, square[period8] = {};
+                addSquares8(src + size_t(done) * cn, std::min(32768, len - done), cn, sum, square);
+                for (int c = 0; c < cn; c++) {
+                    sums[c] += sum[c];
+                    squares[c] += square[c];
+                }
+            }
+            return;
+        }
+    } else if (PeriodSums<f64x4>::period % cn == 0) {
+        PeriodSums<f64x4> sum, square;
+        forSteps<PeriodSums<f64x4>::period>(src, size_t(len) * cn, [&](const T* p) {
+            unrolled<sum.vectors>([&](auto k) {
+                const f64x4 v = loadDoubles(p, k * 4);
+                sum.part[k] += v;
+                square.part[k] += v * v;
+            });
+        });
+        sum.addTo(sums, cn);
+        square.addTo(squares, cn);
+        return;
+    }
+    for (; len > 0; len--, src += cn)
+        for (int c = 0; c < cn; c++) {
+            const double v = src[c];
+            sums[c] += v;
+            squares[c] += v * v;
+        }
+}
+
+// Adds a run and its squares to the sums of its channels and returns how many pixels took part.
+using SumSqrFunc = int (*)(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int cn);
+
+template <class T>
+int sumSqr(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int cn) {
+    return forSelected(src, mask, len, cn * sizeof(T),
+                       [&](const uchar* p, int n) { addSquares(reinterpret_cast<const T*>(p), n, cn, sums, squares); });
+}
+
+constexpr SumSqrFunc sumSqrTab[KX_DEPTH_MAX] = {sumSqr<uchar>, sumSqr<schar>, sumSqr<ushort>, sumSqr<short>,
+                                                sumSqr<int>,   sumSqr<float>, sumSqr<double>, nullptr};
+
+// Writes one value a channel into a row or a column; what room is left is filled with zeros.
+void writeChannels(const double* values, int cn, OutputArray _dst) {
+    if (!_dst.needed()) return;
+    if (!_dst.fixedSize()) _dst.create(cn, 1, KX_64F, -1, true);
+    Mat dst = _dst.getMat();
+    const int dcn = static_cast<int>(dst.total());
+    KX_RequireIn("meanStdDev",
+                 dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn,
+                 Error::AssertionFailed,
+                 "dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn");
+    std::fill(std::copy_n(values, cn, dst.ptr<double>()), dst.ptr<double>() + dcn, 0.0);
+}
+
+}  // namespace
+
+template <class T, class Sum, class Square>
+int SumSqr_SIMD<T, Sum, Square>::operator()(const T* src, const uchar* mask, Sum* sums, Square* squares, int len,
+                                            int cn) const {
+    if (mask || (cn != 1 && cn != 2 && cn != 4)) return 0;
+    addSquares8(src, len, cn, sums, squares);
+    return len;
+}
+template struct SumSqr_SIMD<uchar, int, int>;
+template struct SumSqr_SIMD<schar, int, int>;
+
+void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray _mask) {
+    KX_Assert(!_src.empty());
+    KX_Assert(_mask.empty() || _mask.type() == KX_8UC1);
+    const Mat src = _src.getMat(), mask = _mask.getMat();
+    const SumSqrFunc func = sumSqrTab[src.depth()];
+    KX_Assert(func != 0);
+
+    const int cn = src.channels();
+    AutoBuffer<double> buffer(2 * cn);
+    double *const sums = buffer.data(), *const squares = sums + cn;
+    std::fill_n(sums, 2 * cn, 0.0);
+    size_t count = 0;
+    forEachRun(
+        INT_MAX, [&](auto p, int len) { count += func(p[0], p[1], sums, squares, len, cn); }, src, mask);
+
+    const double scale = count ? 1.0 / count : 0;
+    for (int c = 0; c < cn; c++) {
+        sums[c] *= scale;
+        squares[c] = std::sqrt(std::max(squares[c] * scale - sums[c] * sums[c], 0.0));
+    }
+    writeChannels(sums, cn, _mean);
+    writeChannels(squares, cn, _sdv);
+}
+
+}  // namespace kx

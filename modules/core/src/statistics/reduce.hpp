@@ -1,0 +1,94 @@
+// What reductions share: how they walk their arrays, how they leave out what a mask leaves out, and the kernels that
+// one borrows from another.
+#pragma once
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "core/src/copying/kernels.hpp"
+#include "kestrix2/core/mat.hpp"
+
+namespace kx {
+
+// Calls f(pointers, pixels) for every run of pixels that all the arrays store without gaps, in order. A run has at most
+// `limit` pixels and 2^30 values. Without elements in `src` there is no run; of the other arrays an empty one is absent
+// and has the pointer null, all else must have the size of `src`.
+template <class F, class... M>
+void forEachRun(size_t limit, F f, const Mat& src, const M&... others) {
+    if (src.empty()) return;
+    constexpr int n = 1 + sizeof...(M);
+    const Mat absent;
+    const Mat* arrays[n] = {&src, (others.empty() ? &absent : &others)...};
+    uchar* start[n];
+    limit = std::min<size_t>(limit, (1 << 30) / src.channels());
+    NAryMatIterator it(arrays, start, n);
+    for (size_t plane = 0; plane < it.planeCount; plane++, ++it) {
+        std::array<const uchar*, n> p;
+        std::copy(start, start + n, p.begin());
+        for (size_t done = 0; done < it.planeSize; done += limit) {
+            const size_t pixels = std::min(limit, it.planeSize - done);
+            f(p, static_cast<int>(pixels));
+            for (int k = 0; k < n; k++)
+                if (p[k]) p[k] += pixels * arrays[k]->elemSize();
+        }
+    }
+}
+
+// Calls f for every `step` values of a run. The last ones are filled up with zeros.
+template <int step, class T, class F>
+inline void forSteps(const T* src, size_t values, F f) {
+    const size_t rest = values % step;
+    const T* const end = src + (values - rest);
+    for (; src < end; src += step) f(src);
+    if (rest == 0) return;
+    T last[step] = {};
+    std::copy_n(src, rest, last);
+    f(static_cast<const T*>(last));
+}
+
+// How many of `len` values are not 0. Null for 16F.
+using CountNonZeroFunc = int (*)(const uchar* src, int len);
+CountNonZeroFunc getCountNonZeroFunc(int depth);
+
+// Calls f(pixels, number) for the `len` pixels of `esz` bytes at src; under a mask piece by piece, with zeros in the
+// place of what it leaves out. Returns how many pixels take part.
+template <class F>
+int forSelected(const uchar* src, const uchar* mask, int len, size_t esz, F f) {
+    if (!mask) {
+        f(src, len);
+        return len;
+    }
+    constexpr size_t room = 16384;  // of one pixel at the least
+    static_assert(room >= KX_CN_MAX * sizeof(double));
+    alignas(32) uchar selected[room];
+    const BinaryFunc select = getSelectFunc(esz);
+    const int most = static_cast<int>(room / esz);
+    for (int done = 0; done < len; done += most) {
+        const int n = std::min(most, len - done);
+        select(src + done * esz, 0, mask + done, 0, selected, 0, n, 1, &esz);
+        f(selected, n);
+    }
+    return getCountNonZeroFunc(KX_8U)(mask, len);
+}
+
+// Adds a run to the sums of its channels and returns how many pixels took part. The sums are ints for 8- and 16-bit
+// values and hold the sums of sumLimit(depth) pixels, else doubles. Null for 16F.
+using SumFunc = int (*)(const uchar* src, const uchar* mask, uchar* sums, int len, int cn);
+KX_API SumFunc getSumFunc(int depth);
+
+constexpr size_t sumLimit(int depth) {
+    return depth <= KX_8S ? size_t(1) << 23 : depth <= KX_16S ? size_t(1) << 15 : size_t(INT_MAX);
+}
+
+// Adds an array of up to 4 channels to `total` and returns how many pixels took part.
+size_t addPixels(const Mat& src, const Mat& mask, SumFunc func, Scalar& total);
+
+// Adds 8-bit values and their squares to the sums of their channels, for up to 32768 pixels of 1, 2 or 4 channels.
+// Returns how many pixels it added: none under a mask or for other channels.
+template <class T, class Sum, class Square>
+struct SumSqr_SIMD {
+    KX_API int operator()(const T* src, const uchar* mask, Sum* sums, Square* squares, int len, int cn) const;
+};
+
+}  // namespace kx

@@ -1,0 +1,24 @@
+#include "core/src/system/core_tls.hpp"
+
+#include "core/src/system/singleton.hpp"
+#include "kestrix2/core/system.hpp"
+
+namespace kx {
+
+TLSData<CoreTLSData>& getCoreTlsData() { return lazySingleton<TLSData<CoreTLSData>>(); }
+
+RNG& theRNG() { return getCoreTlsData().get()->defaultRng; }
+void setRNGSeed(int seed) { theRNG() = RNG(static_cast<uint64>(static_cast<int64>(seed))); }
+
+uint64 zmp::getZmpFeatures() { return 0; }
+uint64 zmp::getZmpTopFeatures() { return 0; }
+void zmp::setZmpStatus(int, const char*, const char*, int) {}
+int zmp::getZmpStatus() { return 0; }
+std::string zmp::getZmpErrorLocation() { return {}; }
+std::string zmp::getZmpVersion() { return "disabled"; }
+bool zmp::useZMP() { return false; }
+bool zmp::useZMP_NotExact() { return false; }
+void zmp::setUseZMP(bool) { getCoreTlsData().get()->zmpMode = 0; }
+void zmp::setUseZMP_NotExact(bool) { getCoreTlsData().get()->zmpNotExactMode = 0; }
+
+}  // namespace kx
