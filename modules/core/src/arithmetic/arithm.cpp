@@ -5,7 +5,8 @@
 #include "kestrix2/core/arithm.hpp"
 
 #include "core/src/arithmetic/arithm_kernels.hpp"
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/copying/copy.hpp"
 #include "core/src/copying/lut.hpp"
@@ -54,6 +55,7 @@ struct Operation {
     int width;             // what it counts in an element: channels or bytes
     bool scalar = false;   // the second operand is one,
     bool swapped = false;  // and stood first
+    bool grouped = false;  // what becomes of a value depends on its place in groups of up to 4
 };
 
 // Block by block. An empty mask selects everything.
@@ -79,8 +81,8 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
 
     // Between an array and a scalar of the kernel's own type, one call serves many blocks, each being a row.
     const bool together = op.scalar && !masked && !read1 && !write;
-    forPlanes(
-        [&](const Plane<4>& p) {
+    forRows(
+        [&](const Rows<4>& p) {
             for (int y = 0; y < p.height; y++)
                 for (int x = 0, n, blocks; x < p.width; x += n * blocks) {
                     n = std::min(static_cast<int>(length), p.width - x);
@@ -100,22 +102,17 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
                     if (masked) copyMask(r, 0, at(3, mask), 0, d, 0, n, 1, &esz);
                 }
         },
-        src1, op.scalar ? src1 : src2, dst, masked ? mask : dst);
+        src1, op.scalar ? src1 : src2, dst, mask);
 }
 
 constexpr int maxByteChannels = 4;
 
-// Whether what becomes of a value depends on its place in groups of up to 4. Such groups are whole in a whole block,
-// but for 3 channels.
-bool isByPlace(const Operation& op) {
-    return op.kernel == addWeightedKernelTable[KX_64F] || op.kernel == absdiffKernelTable[KX_32S];
-}
-
-// Whether an operation with a scalar is better done by runOnBytes.
+// Whether an operation with a scalar is better done by runOnBytes. Groups are whole in a whole block, but for 3
+// channels.
 bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
     const int cn = src.channels();
     return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() * cn >= 2000 &&
-           (src.type() != op.type || dst.type() != op.result) && !(cn == 3 && isByPlace(op));
+           (src.type() != op.type || dst.type() != op.result) && !(cn == 3 && op.grouped);
 }
 
 // Reads the results from a table, made of those for all 256 bytes. Mostly they follow a line, which is computed faster.
@@ -141,11 +138,11 @@ void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Ma
     }
 
     const int length = static_cast<int>(blockLength(KX_ELEM_SIZE(op.type)));
-    forPlanes(
-        [&](Plane<2> p) {
+    forRows(
+        [&](Rows<2> p) {
             // A last block of less than 8 values is rounded in another way.
             int rest = p.width % length;
-            if (rest * cn >= 8 && !isByPlace(op)) rest = 0;
+            if (rest * cn >= 8 && !op.grouped) rest = 0;
             p.width -= rest;
             if (isLine) {
                 for (int y = 0; y < p.height; y++)
@@ -162,14 +159,11 @@ void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Ma
 }
 
 void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
-    if (disturbs(dst, src1)) return run(op, src1.clone(), src2, dst, mask);
-    if (!op.scalar && disturbs(dst, src2)) return run(op, src1, src2.clone(), dst, mask);
-    if (disturbs(dst, mask)) return run(op, src1, src2, dst, mask.clone());
     if (op.scalar && mask.empty() && isForBytes(op, src1, dst)) return runOnBytes(op, src1, src2, dst);
     if (op.scalar || !mask.empty() || src1.type() != op.type || src2.type() != op.type || dst.type() != op.result)
         return runInBlocks(op, src1, src2, dst, mask);
-    forPlanes(
-        [&](const Plane<3>& p) {
+    forRows(
+        [&](const Rows<3>& p) {
             op.kernel(p.data[0], p.step[0], p.data[1], p.step[1], p.data[2], p.step[2], p.width * op.width, p.height,
                       op.params);
         },
@@ -191,14 +185,6 @@ Mat getOperand(InputArray in) {
 bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
     return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE) && sameSize(a, b) &&
            a.type() == b.type();
-}
-
-// The destination. Where a mask may leave out elements, a new one starts with zeros.
-Mat createUnder(const Mat& mask, const Mat& like, OutputArray _dst, int type) {
-    const bool fits = mask.empty() || (_dst.sameSize(like) && _dst.type() == type);
-    Mat dst = createLike(like, _dst, type);
-    if (!fits) dst = Scalar();
-    return dst;
 }
 
 // The most frequent call, often on a few values, takes no detour and copies no header: two `Mat`s of one size and type,
@@ -256,11 +242,11 @@ int workDepth(int d1, int d2, int dd, bool muldiv) {
 void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, int dtype,
                const KernelTable& table, bool muldiv = false, void* params = nullptr) {
     if (dtype < 0 && _mask.kind() == _InputArray::NO_ARRAY &&
-        runDirectly(_src1, _src2, _dst, table.data(), false, params))
+        runDirectly(_src1, _src2, _dst, table.kernels, false, params))
         return;
 
     Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
-    const Mat mask = _mask.getMat();
+    Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
     const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
     const auto isScalar2 = [&] { return checkScalar(src2, type1, kind2, kind1); };
@@ -287,7 +273,6 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
         const int n = src2.total() == 1 ? 1 : src1.channels();
         depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), n, src1.depth());
-        keepFrom(src2, _dst);
     }
 
     const int cn = src1.channels(), depth1 = src1.depth();
@@ -309,8 +294,8 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     KX_Assert(func != 0);
     KX_RequireIn("init", !arrays || sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
 
-    const Mat dst = createUnder(mask, src1, _dst, KX_MAKETYPE(depth, cn));
-    run({func, params, wtype, wtype, cn, !arrays, swapped}, src1, src2, dst, mask);
+    const Mat dst = createMasked(_dst, src1, KX_MAKETYPE(depth, cn), mask, {&src1, &src2});
+    run({func, params, wtype, wtype, cn, !arrays, swapped, work == table.groupedDepth}, src1, src2, dst, mask);
 }
 
 // ---- Bits and extrema ----
@@ -321,7 +306,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     if (_mask.kind() == _InputArray::NO_ARRAY && runDirectly(_src1, _src2, _dst, table, bitwise, nullptr)) return;
 
     Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
-    const Mat mask = _mask.getMat();
+    Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
@@ -331,7 +316,6 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
             KX_Require(checkScalar(src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
                        "The operation is neither 'array op array' (where arrays have the same size and type), nor "
                        "'array op scalar', nor 'scalar op array'");
-        keepFrom(src2, _dst);
     }
     KX_Check(mask.empty() || ((mask.type() == KX_8U || mask.type() == KX_8S) && mask.size == src1.size),
              "(mtype == KX_8U || mtype == KX_8S) && _mask.sameSize(*psrc1)");
@@ -339,7 +323,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     const BinaryFunc func = table[bitwise ? 0 : KX_MAT_DEPTH(type)];
     KX_Assert(func != 0);
 
-    const Mat dst = createUnder(mask, src1, _dst, type);
+    const Mat dst = createMasked(_dst, src1, type, mask, {&src1, &src2});
     run({func, nullptr, type, type, width, !arrays}, src1, src2, dst, mask);
 }
 
@@ -380,13 +364,13 @@ void addWeighted(InputArray src1, double alpha, InputArray src2, double beta, do
 }
 
 void min(InputArray src1, InputArray src2, OutputArray dst) {
-    binary_op(src1, src2, dst, noArray(), minKernelTable.data(), false);
+    binary_op(src1, src2, dst, noArray(), minKernelTable.kernels, false);
 }
 void min(const Mat& src1, const Mat& src2, Mat& dst) { min(_InputArray(src1), src2, dst); }
 void min(const UMat& src1, const UMat& src2, UMat& dst) { min(_InputArray(src1), src2, dst); }
 
 void max(InputArray src1, InputArray src2, OutputArray dst) {
-    binary_op(src1, src2, dst, noArray(), maxKernelTable.data(), false);
+    binary_op(src1, src2, dst, noArray(), maxKernelTable.kernels, false);
 }
 void max(const Mat& src1, const Mat& src2, Mat& dst) { max(_InputArray(src1), src2, dst); }
 void max(const UMat& src1, const UMat& src2, UMat& dst) { max(_InputArray(src1), src2, dst); }
@@ -405,11 +389,11 @@ void bitwise_not(InputArray src, OutputArray dst, InputArray mask) { bitwise_op(
 void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     KX_Check(CMP_EQ <= op && op <= CMP_NE,
              "op == CMP_LT || op == CMP_LE || op == CMP_EQ || op == CMP_NE || op == CMP_GE || op == CMP_GT");
-    if (runDirectly(_src1, _src2, _dst, cmpKernelTable.data(), false, &op, KX_8U)) return;
+    if (runDirectly(_src1, _src2, _dst, cmpKernelTable.kernels, false, &op, KX_8U)) return;
 
     KX_Check(_src1.empty() == _src2.empty(), "_src1.empty() == _src2.empty()");
     if (_src1.empty()) return _dst.release();
-    const Mat src1 = _src1.getMat(), src2 = _src2.getMat();
+    Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type = src1.type();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
@@ -427,9 +411,8 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     KX_Assert(func != 0);
 
     Mat value = arrays ? src2 : Mat(1, 1, src2.depth(), src2.data);  // the first number of a scalar counts
-    if (!arrays) keepFrom(value, _dst);
     const int cn = src1.channels(), dtype = KX_8UC(cn);
-    const Mat dst = createLike(src1, _dst, dtype);
+    const Mat dst = createOutput(_dst, src1, dtype, {&src1, &value});
     int whole;
     if (!arrays && src1.depth() <= KX_32S) {
         // The number becomes an integer of the array's type, unless all elements compare alike.

@@ -472,18 +472,18 @@ static void untyped(KX_HAL_ROWS(uchar, uchar), void* params) {
 }
 
 #define KX_ENTRY(op, suffix, T) untyped<T, T, hal::op##suffix>,
-constinit const KernelTable addKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, add)};
-constinit const KernelTable subKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, sub)};
-constinit const KernelTable minKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, min)};
-constinit const KernelTable maxKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, max)};
-constinit const KernelTable absdiffKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, absdiff)};
-constinit const KernelTable mulKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, mul)};
-constinit const KernelTable divKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, div)};
-constinit const KernelTable recipKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, recip)};
-constinit const KernelTable addWeightedKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)};
+constinit const KernelTable addKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, add)}};
+constinit const KernelTable subKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, sub)}};
+constinit const KernelTable minKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, min)}};
+constinit const KernelTable maxKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, max)}};
+constinit const KernelTable absdiffKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, absdiff)}, KX_32S};
+constinit const KernelTable mulKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, mul)}};
+constinit const KernelTable divKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, div)}};
+constinit const KernelTable recipKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, recip)}};
+constinit const KernelTable addWeightedKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)}, KX_64F};
 #undef KX_ENTRY
 #define KX_ENTRY(op, suffix, T) untyped<T, uchar, hal::op##suffix>,
-constinit const KernelTable cmpKernelTable = {KX_HAL_EACH_TYPE(KX_ENTRY, cmp)};
+constinit const KernelTable cmpKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, cmp)}};
 #undef KX_ENTRY
 
 constinit const std::array<float, 384> g_8x32fTab = [] {

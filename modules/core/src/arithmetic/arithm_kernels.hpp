@@ -1,13 +1,16 @@
 // The row kernels of element-wise arithmetic, by element depth. There are none for half-precision numbers.
 #pragma once
 
-#include <array>
-
 #include "core/src/copying/kernels.hpp"
 
 namespace kx {
 
-using KernelTable = std::array<BinaryFunc, KX_DEPTH_MAX>;
+struct KernelTable {
+    BinaryFunc operator[](int depth) const { return kernels[depth]; }
+
+    BinaryFunc kernels[KX_DEPTH_MAX];
+    int groupedDepth = -1;  // whose kernel rounds a value by its place in groups of up to 4
+};
 
 extern const KernelTable addKernelTable, subKernelTable, absdiffKernelTable, minKernelTable, maxKernelTable;
 extern const KernelTable cmpKernelTable;                                    // int: the comparison code

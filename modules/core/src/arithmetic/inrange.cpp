@@ -1,10 +1,12 @@
 // Which elements of an array lie between two bounds.
 #include <array>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"
 
 namespace kx {
@@ -21,9 +23,7 @@ void inRangeRow(const uchar* src, const uchar* lower, const uchar* upper, uchar*
     forValues(0, n, [=](int i) { dst[i] = (lo[i] <= v[i]) & (v[i] <= hi[i]) ? 255 : 0; });
 }
 
-constexpr std::array<RangeFunc, KX_DEPTH_MAX> inRangeKernelTable = {
-    inRangeRow<uchar>, inRangeRow<schar>, inRangeRow<ushort>, inRangeRow<short>,
-    inRangeRow<int>,   inRangeRow<float>, inRangeRow<double>, nullptr};
+constexpr auto inRangeKernelTable = byDepth([]<class T>() -> RangeFunc { return inRangeRow<T>; });
 
 // One byte for `CN` masks of an element: 255 if all are.
 template <int CN>
@@ -79,20 +79,14 @@ void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) 
     KX_Assert(lbScalar == ubScalar);
     const RangeFunc func = inRangeKernelTable[depth];
     KX_Assert(func != 0);
-    if (lbScalar) {
-        keepFrom(lb, _dst);
-        keepFrom(ub, _dst);
-    }
+    KX_Check(!lbScalar || lb.type() == ub.type(), "lb.type() == ub.type()");
 
-    const Mat dst = createLike(src, _dst, KX_8U);
-    for (Mat* m : {&src, &lb, &ub})
-        if (disturbs(dst, *m)) *m = m->clone();
+    const Mat dst = createOutput(_dst, src, KX_8U, {&src, &lb, &ub});
     const size_t esz = src.elemSize(), vectors = (blockLength(esz) + 31) & ~size_t(31);
     const size_t length = std::min(vectors, src.total());
     Scratch<3> buffer(length * esz);
     uchar *const masks = buffer[0], *const lower = buffer[1], *const upper = buffer[2];
     if (lbScalar) {
-        KX_Assert(lb.type() == ub.type());
         int bounds[2][KX_CN_MAX];
         if (depth < KX_32S && lb.depth() != depth) {
             toIntegers(lb, cn, bounds[0]);
@@ -112,8 +106,8 @@ void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) 
         convertAndUnrollScalar(ub, type, upper, length);
     }
 
-    forPlanes(
-        [&](const Plane<4>& p) {
+    forRows(
+        [&](const Rows<4>& p) {
             for (int y = 0; y < p.height; y++)
                 for (int x = 0, n; x < p.width; x += n) {
                     n = std::min(static_cast<int>(length), p.width - x);

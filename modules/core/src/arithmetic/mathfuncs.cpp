@@ -5,9 +5,11 @@
 #include <cmath>
 #include <utility>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/mathfuncs_core.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/format.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
@@ -16,58 +18,46 @@ namespace kx {
 
 namespace {
 
-// Calls f(values of each array..., n) for runs of at most `most` values that no array interrupts. The values are float
-// or double, as the arrays are; the last digit of some depends on where a run begins and ends.
+constexpr size_t wholeRow = INT_MAX;
+
+// Calls f(values of each array..., n) for runs of at most `most` elements. The values are float or double, as the
+// arrays are; the last digit of some depends on where a run begins and ends.
 template <class F, class... M>
-void forRuns(int most, F f, const Mat& first, const M&... others) {
-    const auto walk = [&]<class T, size_t... k>(T, std::index_sequence<k...>) {
-        const auto perRow = [&](const Plane<sizeof...(k)>& p) {
-            const int width = p.width * first.channels();
-            for (int y = 0; y < p.height; y++)
-                for (int x = 0, n; x < width; x += n) {
-                    n = std::min(most, width - x);
-                    f(reinterpret_cast<T*>(p.data[k] + y * p.step[k]) + x..., n);
-                }
+void forReals(size_t most, F f, const Mat& first, const M&... others) {
+    const int cn = first.channels(), depth = first.depth();
+    const auto perRun = [&](const auto& data, int n) {
+        const auto as = [&]<class T>(T) {
+            std::apply([&](auto... p) { f(reinterpret_cast<T*>(p)..., n * cn); }, data);
         };
-        forPlanes(perRow, first, others...);
+        depth == KX_32F ? as(0.f) : as(0.);
     };
-    constexpr std::make_index_sequence<1 + sizeof...(M)> arrays;
-    first.depth() == KX_32F ? walk(0.f, arrays) : walk(0., arrays);
+    forRuns(most, perRun, first, others...);
 }
-
-constexpr int wholeRow = INT_MAX;
-
-// About a thousand values, in whole elements.
-int blockOf(const Mat& m) { return static_cast<int>(blockLength(m.channels())) * m.channels(); }
 
 }  // namespace
 
 void exp(InputArray _src, OutputArray _dst) {
     const int depth = _src.depth();
     KX_Assert(depth == KX_32F || depth == KX_64F);
-    const Mat src = _src.getMat(), dst = createLike(src, _dst, src.type());
-    if (disturbs(dst, src)) return exp(src.clone(), dst);
+    Mat src = _src.getMat();
+    const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::exp(s, d, n); };
-    forRuns(wholeRow, kernel, src, dst);
+    forReals(wholeRow, kernel, src, dst);
 }
 
 void log(InputArray _src, OutputArray _dst) {
     const int depth = _src.depth();
     KX_Assert(depth == KX_32F || depth == KX_64F);
-    const Mat src = _src.getMat(), dst = createLike(src, _dst, src.type());
-    if (disturbs(dst, src)) return log(src.clone(), dst);
+    Mat src = _src.getMat();
+    const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::log(s, d, n); };
-    forRuns(wholeRow, kernel, src, dst);
+    forReals(wholeRow, kernel, src, dst);
 }
 
 void sqrt(InputArray src, OutputArray dst) { pow(src, 0.5, dst); }
 
 void pow(InputArray _src, double power, OutputArray _dst) {
-    using IntegerPower = void (*)(const void* src, void* dst, int n, int p);
-    static constexpr IntegerPower powers[KX_DEPTH_MAX] = {
-        hal::integerPower<uchar>, hal::integerPower<schar>, hal::integerPower<ushort>, hal::integerPower<short>,
-        hal::integerPower<int>,   hal::integerPower<float>, hal::integerPower<double>, nullptr};
-
+    static constexpr auto powers = byDepth([]<class T> { return hal::integerPower<T>; });
     const int type = _src.type(), depth = KX_MAT_DEPTH(type), whole = kxRound(power);
     const bool isWhole = std::abs(whole - power) < DBL_EPSILON;
     if (!isWhole) KX_Assert(depth == KX_32F || depth == KX_64F);
@@ -78,24 +68,22 @@ void pow(InputArray _src, double power, OutputArray _dst) {
     if (isWhole && whole == 1) return _src.copyTo(_dst);
     if (isWhole && whole == 2) return multiply(_src, _src, _dst);
 
-    const IntegerPower func = powers[depth];
+    const auto func = powers[depth];
     KX_Assert(func != 0);
-    const Mat src = _src.getMat(), dst = createLike(src, _dst, type);
-    if (disturbs(dst, src)) return pow(src.clone(), power, dst);
+    Mat src = _src.getMat();
+    const Mat dst = createOutput(_dst, src, type, {&src});
+    const int cn = src.channels();
     if (isWhole) {
-        const auto perRow = [&](const Plane<2>& p) {
-            for (int y = 0; y < p.height; y++)
-                func(p.data[0] + y * p.step[0], p.data[1] + y * p.step[1], p.width * src.channels(), whole);
-        };
-        forPlanes(perRow, src, dst);
+        forRuns(
+            wholeRow, [=](const auto& data, int n) { func(data[0], data[1], n * cn, whole); }, src, dst);
     } else if (std::abs(std::abs(power) - 0.5) < DBL_EPSILON) {
         const auto kernel = [=](const auto* s, auto* d, int n) {
             power > 0 ? hal::sqrt(s, d, n) : hal::invSqrt(s, d, n);
         };
-        forRuns(wholeRow, kernel, src, dst);
+        forReals(wholeRow, kernel, src, dst);
     } else {
         const auto kernel = [=](const auto* s, auto* d, int n) { hal::realPower(s, d, n, power); };
-        forRuns(blockOf(src), kernel, src, dst);
+        forReals(blockLength(cn), kernel, src, dst);
     }
 }
 
@@ -103,53 +91,48 @@ void magnitude(InputArray src1, InputArray src2, OutputArray _dst) {
     const int type = src1.type(), depth = KX_MAT_DEPTH(type);
     KX_Check(src1.sameSize(src2) && type == src2.type() && (depth == KX_32F || depth == KX_64F),
              "src1.size() == src2.size() && type == src2.type() && (depth == KX_32F || depth == KX_64F)");
-    const Mat x = src1.getMat(), y = src2.getMat(), dst = createLike(x, _dst, type);
-    if (disturbs(dst, x) || disturbs(dst, y)) return magnitude(x.clone(), y.clone(), dst);
+    Mat x = src1.getMat(), y = src2.getMat();
+    const Mat dst = createOutput(_dst, x, type, {&x, &y});
     const auto kernel = [](const auto* xs, const auto* ys, auto* d, int n) { hal::magnitude(xs, ys, d, n); };
-    forRuns(wholeRow, kernel, x, y, dst);
+    forReals(wholeRow, kernel, x, y, dst);
 }
 
 void phase(InputArray src1, InputArray src2, OutputArray _dst, bool angleInDegrees) {
     const int type = src1.type(), depth = KX_MAT_DEPTH(type);
     KX_Check(src1.sameSize(src2) && type == src2.type() && (depth == KX_32F || depth == KX_64F),
              "src1.size() == src2.size() && type == src2.type() && (depth == KX_32F || depth == KX_64F)");
-    const Mat x = src1.getMat(), y = src2.getMat(), dst = createLike(x, _dst, type);
-    if (disturbs(dst, x) || disturbs(dst, y)) return phase(x.clone(), y.clone(), dst, angleInDegrees);
+    Mat x = src1.getMat(), y = src2.getMat();
+    const Mat dst = createOutput(_dst, x, type, {&x, &y});
     const auto kernel = [=](const auto* xs, const auto* ys, auto* d, int n) {
         if constexpr (sizeof *d == sizeof(float))
             hal::fastAtan32f(ys, xs, d, n, angleInDegrees);
         else
             hal::fastAtan64f(ys, xs, d, n, angleInDegrees);
     };
-    forRuns(wholeRow, kernel, x, y, dst);
+    forReals(wholeRow, kernel, x, y, dst);
 }
 
 void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
-    const Mat X = src1.getMat(), Y = src2.getMat();
+    Mat X = src1.getMat(), Y = src2.getMat();
     const int type = X.type(), depth = X.depth();
     KX_Assert(X.size == Y.size && type == Y.type() && (depth == KX_32F || depth == KX_64F));
-    const Mat Mag = createLike(X, dst1, type), Angle = createLike(X, dst2, type);
-    if (disturbs(Mag, X) || disturbs(Mag, Y) || disturbs(Angle, X) || disturbs(Angle, Y))
-        return cartToPolar(X.clone(), Y.clone(), Mag, Angle, angleInDegrees);
+    const Mat Mag = createOutput(dst1, X, type, {&X, &Y}), Angle = createOutput(dst2, X, type, {&X, &Y});
     const auto kernel = [=](const auto* x, const auto* y, auto* m, auto* a, int n) {
         hal::cartToPolar(x, y, m, a, n, angleInDegrees);
     };
-    forRuns(blockOf(X), kernel, X, Y, Mag, Angle);
+    forReals(blockLength(X.channels()), kernel, X, Y, Mag, Angle);
 }
 
 void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
-    const Mat Mag = src1.getMat(), Angle = src2.getMat();
+    Mat Mag = src1.getMat(), Angle = src2.getMat();
     const int type = Angle.type(), depth = Angle.depth();
     KX_Assert((depth == KX_32F || depth == KX_64F) && (src1.empty() || src1.type() == type));
     KX_Assert(Mag.empty() || Angle.size == Mag.size);
-    const Mat X = createLike(Angle, dst1, type), Y = createLike(Angle, dst2, type);
-    if (disturbs(X, Mag) || disturbs(X, Angle) || disturbs(Y, Mag) || disturbs(Y, Angle))
-        return polarToCart(Mag.clone(), Angle.clone(), X, Y, angleInDegrees);
-    const bool unit = Mag.empty();
-    const auto kernel = [=](const auto* m, const auto* a, auto* x, auto* y, int n) {
-        hal::polarToCart(unit ? nullptr : m, a, x, y, n, angleInDegrees);
+    const Mat X = createOutput(dst1, Angle, type, {&Mag, &Angle}), Y = createOutput(dst2, Angle, type, {&Mag, &Angle});
+    const auto kernel = [=](const auto* a, const auto* m, auto* x, auto* y, int n) {
+        hal::polarToCart(m, a, x, y, n, angleInDegrees);
     };
-    forRuns(wholeRow, kernel, unit ? Angle : Mag, Angle, X, Y);
+    forReals(wholeRow, kernel, Angle, Mag, X, Y);
 }
 
 float fastAtan2(float y, float x) { return hal::cpu_baseline::fastAtan2(y, x); }
@@ -246,12 +229,12 @@ bool checkRange(InputArray _src, bool quiet, Point* pt, double minVal, double ma
     const Mat src = _src.getMat();
     if (src.dims > 2) {
         KX_Assert(pt == NULL);
-        const Mat* arrays[] = {&src};
-        Mat plane;
-        NAryMatIterator it(arrays, &plane, 1);
-        for (size_t i = 0; i < it.planeCount; i++, ++it)
-            if (!checkRange(plane, quiet, nullptr, minVal, maxVal)) return false;
-        return true;
+        bool inside = true;
+        const auto perRun = [&](const auto& data, int n) {
+            inside = inside && checkRange(Mat(1, n, src.type(), data[0]), quiet, nullptr, minVal, maxVal);
+        };
+        forRuns(INT_MAX, perRun, src);
+        return inside;
     }
 
     Point badPt(-1, -1);
@@ -284,7 +267,7 @@ void patchNaNs(InputOutputArray _a, double _val) {
     const auto kernel = [=](auto* v, int n) {
         for (int i = 0; i < n; i++) v[i] = v[i] == v[i] ? v[i] : val;
     };
-    forRuns(wholeRow, kernel, a);
+    forReals(wholeRow, kernel, a);
 }
 
 }  // namespace kx

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <utility>
 
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/proxies.hpp"
 #include "kestrix2/core/sparse.hpp"
 
@@ -282,25 +283,21 @@ void convertElem(const void* from, void* to, int cn, double alpha, double beta) 
     }
 }
 
-template <class S, bool Scaled>
-constexpr std::array<ConvertElem, KX_DEPTH_MAX> convertersFrom{
-    convertElem<S, uchar, Scaled>, convertElem<S, schar, Scaled>, convertElem<S, ushort, Scaled>,
-    convertElem<S, short, Scaled>, convertElem<S, int, Scaled>,   convertElem<S, float, Scaled>,
-    convertElem<S, double, Scaled>};
-
 template <bool Scaled>
-constexpr std::array<ConvertElem, KX_DEPTH_MAX> converters[KX_DEPTH_MAX] = {
-    convertersFrom<uchar, Scaled>, convertersFrom<schar, Scaled>, convertersFrom<ushort, Scaled>,
-    convertersFrom<short, Scaled>, convertersFrom<int, Scaled>,   convertersFrom<float, Scaled>,
-    convertersFrom<double, Scaled>};
+constexpr auto converters = byDepths([]<class S, class D>() -> ConvertElem {
+    if constexpr (std::is_class_v<S> || std::is_class_v<D>)
+        return nullptr;  // half precision
+    else
+        return convertElem<S, D, Scaled>;
+});
 
 ConvertElem getConvertElem(int from, int to) {
-    const ConvertElem func = converters<false>[KX_MAT_DEPTH(from)][KX_MAT_DEPTH(to)];
+    const ConvertElem func = converters<false>[KX_MAT_DEPTH(to)][KX_MAT_DEPTH(from)];
     KX_Assert(func != 0);
     return func;
 }
 ConvertElem getConvertScaleElem(int from, int to) {
-    const ConvertElem func = converters<true>[KX_MAT_DEPTH(from)][KX_MAT_DEPTH(to)];
+    const ConvertElem func = converters<true>[KX_MAT_DEPTH(to)][KX_MAT_DEPTH(from)];
     KX_Assert(func != 0);
     return func;
 }

@@ -40,9 +40,4 @@ KX_API bool checkScalar(InputArray sc, int atype, int sckind, int akind);
 // a block of none.
 KX_API void convertAndUnrollScalar(const Mat& sc, int buftype, uchar* scbuf, size_t blocksize);
 
-// Saves a scalar that may lie in the vector that takes the result and grows.
-inline void keepFrom(Mat& sc, OutputArray dst) {
-    if (dst.kind() == _InputArray::STD_VECTOR_VALUES) sc = sc.clone();
-}
-
 }  // namespace kx

@@ -1,7 +1,7 @@
 // What lies beyond the edges of an array.
 #include <cstring>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
 #include "core/src/copying/reverse.hpp"
 #include "kestrix2/core/copy.hpp"
@@ -119,7 +119,7 @@ void continueBorder(Mat& dst, const Rect& middle, int borderType) {
 void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int left, int right, int borderType,
                     const Scalar& value) {
     KX_Assert(top >= 0 && bottom >= 0 && left >= 0 && right >= 0 && _src.dims() <= 2);
-    Mat src = stableInput(_src, _dst);
+    Mat src = _src.getMat();
     if (src.isSubmatrix() && !(borderType & BORDER_ISOLATED)) {
         Size whole;
         Point ofs;
@@ -136,7 +136,7 @@ void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int 
 
     const int64 rows = int64(src.rows) + top + bottom, cols = int64(src.cols) + left + right;
     KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
-    Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());
+    Mat dst = createOutput(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type(), {&src});
     const Rect middle(left, top, src.cols, src.rows);
     if (!src.empty()) src.copyTo(dst(middle));
     if (dst.empty() || middle.size() == dst.size()) return;

@@ -4,7 +4,8 @@
 #include <algorithm>
 #include <span>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "kestrix2/core/channels.hpp"
 
@@ -15,17 +16,10 @@ namespace {
 // Moves all channels between the pixels of arrays[0] and its planes, the arrays that follow.
 void moveChannels(ChannelFunc move, const Mat** arrays) {
     const int cn = arrays[0]->channels();
-    const size_t esz = arrays[0]->elemSize(), esz1 = arrays[0]->elemSize1();
     uchar* ptrs[KX_CN_MAX + 1];
-    NAryMatIterator it(arrays, ptrs, cn + 1);
     // Many planes are walked in short blocks, which stay in the cache together.
-    const size_t block = std::min<size_t>(cn <= 4 ? it.planeSize : 16 * blockLength(esz), INT_MAX / 4 / cn);
-    for (size_t i = 0; i < it.planeCount; i++, ++it)
-        for (size_t x = 0; x < it.planeSize; x += block) {
-            const int len = static_cast<int>(std::min(block, it.planeSize - x));
-            move(ptrs[0], cn, ptrs + 1, cn, len);
-            for (int k = 0; k <= cn; k++) ptrs[k] += len * (k == 0 ? esz : esz1);
-        }
+    const size_t block = cn <= 4 ? INT_MAX / 4 / cn : 16 * blockLength(arrays[0]->elemSize());
+    forRunsOf(arrays, cn + 1, ptrs, block, [&](int len) { move(ptrs[0], cn, ptrs + 1, cn, len); });
 }
 
 // The headers of a list argument: the caller's own where it has some, else new ones in `made`.
@@ -94,7 +88,7 @@ void merge(const Mat* mv, size_t n, OutputArray _dst) {
     }
     KX_Assert(0 < cn && cn <= KX_CN_MAX);
 
-    Mat dst = createLike(mv[0], _dst, KX_MAKETYPE(depth, static_cast<int>(cn)));
+    Mat dst = createOutput(_dst, mv[0], KX_MAKETYPE(depth, static_cast<int>(cn)), {});
     if (n == 1) return mv[0].copyTo(dst);
     if (dst.empty()) return;
     if (cn == n && std::none_of(mv, mv + n, [&](const Mat& m) { return disturbs(dst, m); })) {
@@ -137,12 +131,11 @@ public:
     }
 
     // Moves the next `len` pixels of all arrays.
-    void move(ChannelFunc f, uchar** pixels, int len) {
+    void move(ChannelFunc f, uchar* const* pixels, int len) {
         uchar** planes = planes_.data();
         for (size_t i = 0; i < n_; i++) {
             const int cn = arrays_[i].channels();
             f(pixels[i], cn, planes, cn, len);
-            pixels[i] += len * arrays_[i].elemSize();
             planes += cn;
         }
     }
@@ -196,13 +189,10 @@ void mixChannels(const Mat* src, size_t nsrcs, Mat* dst, size_t ndsts, const int
         }
 
     AutoBuffer<uchar*, 16> pixels(arrays.size());
-    NAryMatIterator it(arrays.data(), pixels.data(), static_cast<int>(arrays.size()));
-    for (size_t i = 0; i < it.planeCount; i++, ++it)
-        for (size_t x = 0; x < it.planeSize; x += block) {
-            const int len = static_cast<int>(std::min(block, it.planeSize - x));
-            sources.move(getSplitFunc(depth), pixels.data(), len);
-            targets.move(getMergeFunc(depth), pixels.data() + nsrcs, len);  // all of the block is read by now
-        }
+    forRunsOf(arrays.data(), static_cast<int>(arrays.size()), pixels.data(), block, [&](int len) {
+        sources.move(getSplitFunc(depth), pixels.data(), len);
+        targets.move(getMergeFunc(depth), pixels.data() + nsrcs, len);  // all of the block is read by now
+    });
 }
 
 void mixChannels(InputArrayOfArrays _src, InputOutputArrayOfArrays _dst, const int* fromTo, size_t npairs) {
@@ -227,8 +217,8 @@ namespace {
 void moveChannel(ChannelFunc move, const Mat& pixels, int channel, const Mat& plane) {
     const int cn = pixels.channels();
     const bool narrow = cn <= 4 && pixels.elemSize1() <= 2;  // whole pixels are faster than single values then
-    forPlanes(
-        [&](const Plane<2>& p) {
+    forRows(
+        [&](const Rows<2>& p) {
             for (int y = 0; y < p.height; y++) {
                 uchar *const row = p.data[0] + y * p.step[0], *planes[4] = {};
                 planes[narrow ? channel : 0] = p.data[1] + y * p.step[1];
@@ -241,11 +231,11 @@ void moveChannel(ChannelFunc move, const Mat& pixels, int channel, const Mat& pl
 }  // namespace
 
 void extractChannel(InputArray _src, OutputArray _dst, int coi) {
-    const Mat src = _src.getMat();
+    Mat src = _src.getMat();
     const int cn = src.channels();
     KX_Assert(0 <= coi && coi < cn);
-    const Mat dst = createLike(src, _dst, src.depth());
-    moveChannel(getSplitFunc(src.depth()), disturbs(dst, src) ? src.clone() : src, coi, dst);
+    const Mat dst = createOutput(_dst, src, src.depth(), {&src});
+    moveChannel(getSplitFunc(src.depth()), src, coi, dst);
 }
 
 void insertChannel(InputArray _src, InputOutputArray _dst, int coi) {

@@ -4,6 +4,10 @@
 // rounded to an integer with halves away from zero.
 #include "core/src/copying/convert.hpp"
 
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/tables.hpp"
+
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/hal/convert.hpp"
 
@@ -48,7 +52,7 @@ void copyKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst
     for (int y = 0; y < height; y++) std::memcpy(dst + y * dstep, src + y * sstep, width * Size);
 }
 
-constexpr auto convertTable = kernelTable([]<class S, class D>() -> BinaryFunc {
+constexpr auto convertTable = byDepths([]<class S, class D>() -> BinaryFunc {
     if constexpr (std::is_same_v<S, D>)
         return copyKernel<sizeof(S)>;
     else
@@ -86,11 +90,11 @@ void addRNGBias64f(double* arr, const double* scaleBiasPairs, int len) {
 
 }  // namespace hal
 
-void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale) {
-    if (disturbs(dst, src)) return convertPlanes(convert, src.clone(), dst, scale);
+void convertArray(BinaryFunc convert, Mat src, OutputArray _dst, int depth, double* scale) {
     const int cn = src.channels();
-    forPlanes(
-        [=](const Plane<2>& p) {
+    const Mat dst = createOutput(_dst, src, KX_MAKETYPE(depth, cn), {&src});
+    forRows(
+        [=](const Rows<2>& p) {
             convert(p.data[0], p.step[0], nullptr, 0, p.data[1], p.step[1], p.width * cn, p.height, scale);
         },
         src, dst);
@@ -108,11 +112,9 @@ void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) cons
     const int ddepth = KX_MAT_DEPTH(rtype);
     if (ddepth == depth() && !scaled) return copyTo(_dst);
 
-    const Mat src = *this;  // the destination may be this array
-    const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, channels()));
     double scale[2] = {alpha, beta};
-    convertPlanes(scaled ? getConvertScaleFunc(src.type(), ddepth) : getConvertFunc(src.type(), ddepth), src, dst,
-                  scale);
+    convertArray(scaled ? getConvertScaleFunc(depth(), ddepth) : getConvertFunc(depth(), ddepth), *this, _dst, ddepth,
+                 scale);
 }
 
 void convertFp16(InputArray _src, OutputArray _dst) {
@@ -130,9 +132,7 @@ void convertFp16(InputArray _src, OutputArray _dst) {
     } else {
         KX_Require(sdepth == KX_16S || sdepth == KX_16F, Error::UnsupportedFormat, "Unsupported input depth");
     }
-    const Mat src = _src.getMat();
-    const Mat dst = createLike(src, _dst, KX_MAKETYPE(ddepth, src.channels()));
-    convertPlanes(convert, src, dst, nullptr);
+    convertArray(convert, _src.getMat(), _dst, ddepth);
 }
 
 }  // namespace kx

@@ -2,18 +2,15 @@
 // and scaled, are made of. Storing follows saturate_cast.
 #pragma once
 
-#include <array>
-#include <tuple>
-
-#include "core/src/arrays/planes.hpp"
 #include "core/src/copying/kernels.hpp"
 #include "core/src/numbers/row_walk.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/mat.hpp"
 
 namespace kx {
 
-// Runs a conversion kernel over whole arrays of one shape. `scale` is the kernel's alpha and beta.
-void convertPlanes(BinaryFunc convert, const Mat& src, const Mat& dst, double* scale);
+// Runs a conversion kernel over a whole array. `scale` is the kernel's alpha and beta.
+void convertArray(BinaryFunc convert, Mat src, OutputArray dst, int depth, double* scale = nullptr);
 
 }  // namespace kx
 
@@ -108,20 +105,6 @@ inline void storeValues(D* p, const Doubles& d) {
         const auto single = [&](int k) { return toFloat(d.low[k], d.high[k]); };
         storeValues(p, Floats{single(0), single(1), single(2), single(3)});
     }
-}
-
-// The table [destination depth][source depth] of the kernels that pick.operator()<Source, Destination>() names.
-template <class Pick>
-constexpr auto kernelTable(Pick pick) {
-    using Types = std::tuple<uchar, schar, ushort, short, int, float, double, float16_t>;
-    return [&]<size_t... I>(std::index_sequence<I...>) {
-        std::array<std::array<BinaryFunc, 8>, 8> table{};
-        ((table[I / 8][I % 8] =
-              pick.template operator()<std::tuple_element_t<I % 8, Types>, std::tuple_element_t<I / 8, Types>>()),
-         ...);
-        return table;
-    }
-    (std::make_index_sequence<64>());
 }
 
 }  // namespace kx::convert

@@ -4,6 +4,8 @@
 // precision elsewhere, where alpha, beta and the source are first rounded to it.
 #include "core/src/copying/convert.hpp"
 
+#include "core/src/numbers/tables.hpp"
+
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/stat.hpp"
 
@@ -89,14 +91,9 @@ void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* ds
                     scale[1]);
 }
 
-constexpr auto scaleTable = kernelTable([]<class S, class D>() -> BinaryFunc { return scaleKernel<Sign::Kept, S, D>; });
+constexpr auto scaleTable = byDepths([]<class S, class D>() -> BinaryFunc { return scaleKernel<Sign::Kept, S, D>; });
 
-// By source depth. There is none for 16F.
-constexpr BinaryFunc absoluteTable[KX_DEPTH_MAX] = {
-    scaleKernel<Sign::Dropped, uchar, uchar>,  scaleKernel<Sign::Dropped, schar, uchar>,
-    scaleKernel<Sign::Dropped, ushort, uchar>, scaleKernel<Sign::Dropped, short, uchar>,
-    scaleKernel<Sign::Dropped, int, uchar>,    scaleKernel<Sign::Dropped, float, uchar>,
-    scaleKernel<Sign::Dropped, double, uchar>, nullptr};
+constexpr auto absoluteTable = byDepth([]<class S>() -> BinaryFunc { return scaleKernel<Sign::Dropped, S, uchar>; });
 
 }  // namespace
 
@@ -106,11 +103,10 @@ BinaryFunc getConvertScaleFunc(int sdepth, int ddepth) {
 
 void convertScaleAbs(InputArray _src, OutputArray _dst, double alpha, double beta) {
     const Mat src = _src.getMat();
-    const Mat dst = createLike(src, _dst, KX_MAKETYPE(KX_8U, src.channels()));
     const BinaryFunc func = absoluteTable[src.depth()];
     KX_Check(func, "func != 0");
     double scale[2] = {alpha, beta};
-    convertPlanes(func, src, dst, scale);
+    convertArray(func, src, _dst, KX_8U, scale);
 }
 
 void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta, int normType, int dtype,

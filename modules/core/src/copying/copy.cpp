@@ -4,9 +4,11 @@
 #include <array>
 #include <cstring>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/copy.hpp"
 
 namespace kx {
@@ -27,11 +29,6 @@ void upload(const Mat& src, const UMat& dst) {
     dst.u->managingAllocator->upload(dst.u, src.data, dims, sizes, offsets, dst.step.p, src.step.p);
 }
 
-// Whether `dst` is not the array that `before` described, but a new or resized one.
-bool isNew(const Mat& dst, const Mat& before) {
-    return dst.data != before.data || dst.type() != before.type() || dst.total() != before.total();
-}
-
 }  // namespace
 
 void Mat::copyTo(OutputArray _dst) const {
@@ -45,39 +42,34 @@ void Mat::copyTo(OutputArray _dst) const {
         _dst.create(dims, size.p, type());
         return upload(*this, _dst.getUMat());
     }
-    const Mat dst = createLike(*this, _dst, type());
-    if (disturbs(dst, *this)) return clone().copyTo(dst);
-    if (dst.data == data) return;
-    const size_t esz = elemSize();
-    forPlanes(
-        [esz](const Plane<2>& p) {
+    Mat src = *this;
+    const Mat dst = createOutput(_dst, src, type(), {&src});
+    if (dst.data == src.data) return;
+    const size_t esz = src.elemSize();
+    forRows(
+        [esz](const Rows<2>& p) {
             for (int y = 0; y < p.height; y++)
                 std::memcpy(p.data[1] + y * p.step[1], p.data[0] + y * p.step[0], p.width * esz);
         },
-        *this, dst);
+        src, dst);
 }
 
 void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
-    const Mat mask = _mask.getMat();
+    Mat src = *this, mask = _mask.getMat();
     if (!mask.data) return copyTo(_dst);
     const int cn = channels(), mcn = mask.channels();
     KX_Assert(mask.depth() == KX_8U && (mcn == 1 || mcn == cn));
     KX_Check(dims > 2 || size == mask.size, "size() == mask.size()");
     requireSameShape(*this, mask);
 
-    const Mat before = _dst.getMat();  // keeps the old buffer, whose address a new one could have otherwise
-    Mat dst = createLike(*this, _dst, type());
-    if (isNew(dst, before)) dst = Scalar();
-    if (disturbs(dst, *this)) return clone().copyTo(dst, mask);
-    if (disturbs(dst, mask)) return copyTo(dst, mask.clone());
-
-    size_t esz = mcn > 1 ? elemSize1() : elemSize();  // what one byte of the mask decides about
+    const Mat dst = createMasked(_dst, src, type(), mask, {&src});
+    size_t esz = mcn > 1 ? src.elemSize1() : src.elemSize();  // what one byte of the mask decides about
     const BinaryFunc copy = getCopyMaskFunc(esz);
-    forPlanes(
-        [&](const Plane<3>& p) {
+    forRows(
+        [&](const Rows<3>& p) {
             copy(p.data[0], p.step[0], p.data[1], p.step[1], p.data[2], p.step[2], p.width * mcn, p.height, &esz);
         },
-        *this, mask, dst);
+        src, mask, dst);
 }
 
 namespace {
@@ -143,15 +135,13 @@ void packAs(const Scalar& value, void* buffer, int cn, int count) {
 
 void fill(Mat& m, const uchar* elem) {
     const size_t esz = m.elemSize();
-    forPlanes([=](const Plane<1>& p) { fillRows(elem, esz, p.data[0], p.step[0], p.width, p.height); }, m);
+    forRows([=](const Rows<1>& p) { fillRows(elem, esz, p.data[0], p.step[0], p.width, p.height); }, m);
 }
 
 }  // namespace
 
 void scalarToRawData(const Scalar& value, void* buffer, int type, int unroll_to) {
-    static constexpr void (*pack[KX_DEPTH_MAX])(const Scalar&, void*, int, int) = {
-        packAs<uchar>, packAs<schar>, packAs<ushort>, packAs<short>,
-        packAs<int>,   packAs<float>, packAs<double>, packAs<float16_t>};
+    static constexpr auto pack = byEveryDepth([]<class T> { return packAs<T>; });
     const int cn = KX_MAT_CN(type);
     KX_Assert(cn <= 4);
     pack[KX_MAT_DEPTH(type)](value, buffer, cn, unroll_to);
@@ -198,8 +188,8 @@ Mat& Mat::setTo(InputArray _value, InputArray _mask) {
     convertAndUnrollScalar(value, type(), block, std::min(most, total()));
     size_t esz = mcn > 1 ? elemSize1() : elemSize();
     const BinaryFunc copy = getCopyMaskFunc(esz);
-    forPlanes(
-        [&](const Plane<2>& p) {
+    forRows(
+        [&](const Rows<2>& p) {
             for (size_t x = 0, width = p.width; x < width; x += most)
                 copy(block, 0, p.data[0] + x * mcn, p.step[0], p.data[1] + x * elemSize(), p.step[1],
                      static_cast<int>(std::min(most, width - x)) * mcn, p.height, &esz);

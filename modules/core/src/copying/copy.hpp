@@ -2,6 +2,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <type_traits>
 
@@ -50,7 +51,7 @@ inline void forFew(size_t begin, size_t end, F f) {
 }
 
 // The masked copies that have a kernel of their own, by element size; null for other sizes.
-KX_API extern const BinaryFunc copyMaskTab[33];
+KX_API extern const std::array<BinaryFunc, 33> copyMaskTab;
 
 // Repeats the first `period` bytes up to `size` bytes.
 inline void repeatBytes(uchar* p, size_t period, size_t size) {

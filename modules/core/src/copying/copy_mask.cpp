@@ -1,9 +1,9 @@
 // Masked copies: an element of the source replaces that of the destination where its mask byte is not 0.
 #include <array>
-#include <iterator>
 
 #include "core/src/copying/copy.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 
 namespace kx {
 
@@ -69,37 +69,17 @@ void copyMaskOfAnySize(const uchar* src, size_t sstep, const uchar* mask, size_t
 
 }  // namespace
 
-static constexpr BinaryFunc none = nullptr;
-const BinaryFunc copyMaskTab[33] = {
-    none,         copyMask<1>, copyMask<2>, copyMask<3>, copyMask<4>,  none, copyMask<6>, none,  //
-    copyMask<8>,  none,        none,        none,        copyMask<12>, none, none,        none,  //
-    copyMask<16>, none,        none,        none,        none,         none, none,        none,  //
-    copyMask<24>, none,        none,        none,        none,         none, none,        none,  //
-    copyMask<32>};
+constinit const std::array<BinaryFunc, 33> copyMaskTab =
+    byElementSize<1, 2, 3, 4, 6, 8, 12, 16, 24, 32>([]<int Size>() -> BinaryFunc { return copyMask<Size>; });
 
 BinaryFunc getCopyMaskFunc(size_t esz) {
-    return esz < std::size(copyMaskTab) && copyMaskTab[esz] ? copyMaskTab[esz] : copyMaskOfAnySize<>;
+    return esz < copyMaskTab.size() && copyMaskTab[esz] ? copyMaskTab[esz] : copyMaskOfAnySize<>;
 }
 
 BinaryFunc getSelectFunc(size_t esz) {
-    switch (esz) {
-        case 1:
-            return copyMask<1, Rest::Cleared>;
-        case 2:
-            return copyMask<2, Rest::Cleared>;
-        case 3:
-            return copyMask<3, Rest::Cleared>;
-        case 4:
-            return copyMask<4, Rest::Cleared>;
-        case 6:
-            return copyMask<6, Rest::Cleared>;
-        case 8:
-            return copyMask<8, Rest::Cleared>;
-        case 12:
-            return copyMask<12, Rest::Cleared>;
-        default:
-            return copyMaskOfAnySize<Rest::Cleared>;
-    }
+    static constexpr auto table =
+        byElementSize<1, 2, 3, 4, 6, 8, 12>([]<int Size>() -> BinaryFunc { return copyMask<Size, Rest::Cleared>; });
+    return esz < table.size() && table[esz] ? table[esz] : copyMaskOfAnySize<Rest::Cleared>;
 }
 
 }  // namespace kx

@@ -1,7 +1,7 @@
 // Mirror images, turns and tiles.
 #include <cstring>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
 #include "core/src/copying/reverse.hpp"
 #include "kestrix2/core/copy.hpp"
@@ -22,8 +22,7 @@ void flip(InputArray _src, OutputArray _dst, int flipCode) {
     KX_Assert(_src.dims() <= 2);
     Mat src = _src.getMat();
     if (src.empty()) return _dst.release();
-    Mat dst = createLike(src, _dst, src.type());
-    if (disturbs(dst, src)) src = src.clone();
+    Mat dst = createOutput(_dst, src, src.type(), {&src});
 
     const int last = src.rows - 1;
     const size_t cols = src.cols, esz = src.elemSize();
@@ -55,12 +54,11 @@ void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {
     KX_Assert(_src.getObj() != _dst.getObj());
     KX_Assert(_src.dims() <= 2);
     KX_Assert(ny > 0 && nx > 0);
-    Mat src = stableInput(_src, _dst);
+    Mat src = _src.getMat();
     const int64 rows = int64(src.rows) * ny, cols = int64(src.cols) * nx;
     KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
-    Mat dst = createAs(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type());
+    Mat dst = createOutput(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type(), {&src});
     if (src.empty()) return;
-    if (disturbs(dst, src)) src = src.clone();
     for (int y = 0; y < src.rows; y++) fillRows(src.ptr(y), src.cols * src.elemSize(), dst.ptr(y), 0, nx, 1);
     for (int y = src.rows; y < dst.rows; y++) std::memcpy(dst.ptr(y), dst.ptr(y - src.rows), dst.cols * dst.elemSize());
 }

@@ -1,6 +1,8 @@
 // Look-up tables move elements without reading them, so kernels know only their size.
 #include "core/src/copying/lut.hpp"
 
+#include "core/src/arrays/outputs.hpp"
+
 #include <utility>
 
 #include "core/src/numbers/interleave.hpp"
@@ -11,17 +13,17 @@ namespace kx {
 
 namespace {
 
-using Kernel = void (*)(const Plane<2>& p, const uchar* table, int cn);
+using Kernel = void (*)(const Rows<2>& p, const uchar* table, int cn);
 
 // f(src, dst) for every row.
 template <class T, class F>
-void forRows(const Plane<2>& p, F f) {
+void forRows(const Rows<2>& p, F f) {
     for (int y = 0; y < p.height; y++) f(p.data[0] + y * p.step[0], reinterpret_cast<T*>(p.data[1] + y * p.step[1]));
 }
 
 // Pixels of CN channels with a table for each, or of any number for 0.
 template <class T, int CN>
-void mapPixels(const Plane<2>& p, const uchar* table, int cn) {
+void mapPixels(const Rows<2>& p, const uchar* table, int cn) {
     forRows<T>(p, [n = CN ? CN : cn, width = p.width, t = reinterpret_cast<const T*>(table)](const uchar* s, T* d) {
         KX_INDEPENDENT
         for (int i = 0; i < width; i++)
@@ -31,7 +33,7 @@ void mapPixels(const Plane<2>& p, const uchar* table, int cn) {
 
 // The same for values of one byte, in vectors.
 template <int CN>
-void mapBytes(const Plane<2>& p, const uchar* table, int) {
+void mapBytes(const Rows<2>& p, const uchar* table, int) {
     uchar channels[CN][256];
     for (int i = 0; i < 256; i++)
         for (int k = 0; k < CN; k++) channels[k][i] = table[i * CN + k];
@@ -56,7 +58,7 @@ constexpr Kernel kernels<uchar>[] = {mapPixels<uchar, 0>, mapBytes<1>, mapBytes<
 
 }  // namespace
 
-void lookUp(const Plane<2>& p, int cn, const uchar* table, size_t esz1, bool perChannel) {
+void lookUp(const Rows<2>& p, int cn, const uchar* table, size_t esz1, bool perChannel) {
     const Kernel* const byChannels = esz1 == 1   ? kernels<uchar>
                                      : esz1 == 2 ? kernels<ushort>
                                      : esz1 == 4 ? kernels<int>
@@ -73,12 +75,10 @@ void LUT(InputArray _src, InputArray _lut, OutputArray _dst) {
               (depth == KX_8U || depth == KX_8S));
     KX_Check(_lut.depth() != KX_16F, "func != 0");
 
-    const Mat src = _src.getMat();
-    Mat lut = stableInput(_lut, _dst);
-    const Mat dst = createLike(src, _dst, KX_MAKETYPE(lut.depth(), cn));
-    if (disturbs(dst, src)) return LUT(src.clone(), lut, dst);
-    if (dst.data == lut.data || disturbs(dst, lut)) lut = lut.clone();
-    forPlanes([&](const Plane<2>& p) { lookUp(p, cn, lut.data, lut.elemSize1(), lutcn > 1); }, src, dst);
+    Mat src = _src.getMat(), lut = _lut.getMat();
+    const Mat dst = createOutput(_dst, src, KX_MAKETYPE(lut.depth(), cn), {&src, &lut});
+    if (overlaps(dst, lut)) lut = lut.clone();
+    forRows([&](const Rows<2>& p) { lookUp(p, cn, lut.data, lut.elemSize1(), lutcn > 1); }, src, dst);
 }
 
 }  // namespace kx

@@ -3,7 +3,7 @@
 
 #include <cstring>
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {
@@ -15,18 +15,17 @@ void concat(std::vector<Mat> src, OutputArray dst, int dim, const char* self, co
     if (src.empty()) return dst.release();
     const Mat& first = src[0];
     int64 total = 0;
+    std::vector<Mat*> inputs;
     for (Mat& m : src) {
         KX_RequireIn(self, m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == first.type(),
                      Error::AssertionFailed, mismatch);
         total += m.size[dim];
+        inputs.push_back(&m);
     }
     KX_RequireIn(self, total <= INT_MAX, Error::AssertionFailed, "total <= INT_MAX");
-    for (Mat& m : src)
-        if (sharesMemory(m, dst)) m = m.clone();
-
     int sizes[] = {first.rows, first.cols};
     sizes[dim] = static_cast<int>(total);
-    const Mat joined = createAs(dst, sizes[0], sizes[1], first.type());
+    const Mat joined = createOutput(dst, sizes[0], sizes[1], first.type(), inputs);
     int start = 0;
     for (const Mat& m : src) {
         if (m.empty()) continue;

@@ -7,7 +7,9 @@
 #include <numeric>
 #include <vector>
 
+#include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/fast_divisor.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "core/src/random/rand_draws.hpp"
 #include "core/src/random/rand_values.hpp"
 #include "kestrix2/core/rng.hpp"
@@ -106,9 +108,7 @@ void scaleNormal(const float* src, uchar* dst_, int count, int cn, const void* m
 }
 
 using NormalScaleKernel = decltype(&scaleNormal<float>);
-constexpr NormalScaleKernel normalScaleKernelTable[KX_DEPTH_MAX] = {
-    scaleNormal<uchar>, scaleNormal<schar>, scaleNormal<ushort>, scaleNormal<short>,
-    scaleNormal<int>,   scaleNormal<float>, scaleNormal<double>, nullptr};
+constexpr auto normalScaleKernelTable = byDepth([]<class T> { return scaleNormal<T>; });
 
 // ---- Filling ----
 
@@ -118,15 +118,9 @@ constexpr int blockLength(int cn) { return (1024 + cn - 1) / cn; }
 
 // Calls f(address, elements) for every block.
 template <class F>
-void walkBlocks(const Mat& mat, F f) {
-    const Mat* arrays[] = {&mat, nullptr};
-    uchar* plane;
-    NAryMatIterator it(arrays, &plane, 1);
-    const int length = blockLength(mat.channels());
-    for (size_t i = 0; i < it.planeCount; i++, ++it) {
-        for (size_t x = 0; x < it.planeSize; x += length)
-            f(plane + x * mat.elemSize(), static_cast<int>(std::min<size_t>(length, it.planeSize - x)));
-    }
+void forBlocksOf(const Mat& mat, F f) {
+    forRuns(
+        blockLength(mat.channels()), [&](const auto& data, int n) { f(data[0], n); }, mat);
 }
 
 // The numbers of a parameter as T, from the start again until there is one for every channel.
@@ -184,10 +178,10 @@ void fillUniform(const Mat& mat, uint64& state, const std::vector<Range>& ranges
     constexpr bool bytes = sizeof(Draw) == 1;
     const auto drawsFor = [](int n) { return bytes ? n / 4 + n % 4 : n; };
     uint64 count = 0;
-    walkBlocks(mat, [&](uchar*, int n) { count += drawsFor(n * cn); });
+    forBlocksOf(mat, [&](uchar*, int n) { count += drawsFor(n * cn); });
 
     DrawStream stream(state, count);
-    walkBlocks(mat, [&](uchar* dst_, int elements) {
+    forBlocksOf(mat, [&](uchar* dst_, int elements) {
         const int n = elements * cn;
         T* const dst = reinterpret_cast<T*>(dst_);
         Draw* const draws = reinterpret_cast<Draw*>(stream.next(drawsFor(n)));
@@ -222,7 +216,7 @@ constexpr std::array<UniformFill, 4> uniformFillTable[] = {fillsOf<uchar>, fills
 
 // Each value takes the whole state, its halves exchanged.
 void fillUniform64f(const Mat& mat, uint64& state, const std::vector<RealRange<double>>& ranges) {
-    walkBlocks(mat, [&](uchar* dst_, int n) {
+    forBlocksOf(mat, [&](uchar* dst_, int n) {
         RNG rng(state);
         double* dst = reinterpret_cast<double*>(dst_);
         for (int i = 0; i < n; i++) {
@@ -240,7 +234,7 @@ void fillNormal(const Mat& mat, uint64& state, NormalScaleKernel kernel, const s
                 const std::vector<Sum>& deviation, bool matrix) {
     const int cn = mat.channels();
     std::vector<float> values(blockLength(cn) * cn);
-    walkBlocks(mat, [&](uchar* dst, int n) {
+    forBlocksOf(mat, [&](uchar* dst, int n) {
         gaussianZiggurat32f(values.data(), n * cn, state);
         kernel(values.data(), dst, n, cn, mean.data(), deviation.data(), matrix);
     });
@@ -361,28 +355,15 @@ void randShuffle_(Mat& mat, uint32_t total, RNG& rng) {
     }
 }
 
-using ShuffleKernel = void (*)(Mat& mat, uint32_t total, RNG& rng);
-constexpr std::array<ShuffleKernel, 33> shuffleKernelTable = [] {
-    std::array<ShuffleKernel, 33> table{};
-    table[1] = randShuffle_<1>;
-    table[2] = randShuffle_<2>;
-    table[3] = randShuffle_<3>;
-    table[4] = randShuffle_<4>;
-    table[6] = randShuffle_<6>;
-    table[8] = randShuffle_<8>;
-    table[12] = randShuffle_<12>;
-    table[16] = randShuffle_<16>;
-    table[24] = randShuffle_<24>;
-    table[32] = randShuffle_<32>;
-    return table;
-}();
+constexpr auto shuffleKernelTable =
+    byElementSize<1, 2, 3, 4, 6, 8, 12, 16, 24, 32>([]<int Size> { return randShuffle_<Size>; });
 
 }  // namespace
 
 void randShuffle(InputOutputArray dst_, double, RNG* rng) {
     Mat dst = dst_.getMat();
     KX_Assert(dst.elemSize() <= 32);
-    const ShuffleKernel func = shuffleKernelTable[dst.elemSize()];
+    const auto func = shuffleKernelTable[dst.elemSize()];
     KX_Assert(func != 0);
     KX_RequireIn("randShuffle_", dst.isContinuous() || dst.dims <= 2, Error::AssertionFailed, "_arr.dims <= 2");
     if (dst.empty()) return;

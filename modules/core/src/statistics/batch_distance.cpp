@@ -1,7 +1,7 @@
 // Distances from every vector of one batch to every vector of another, and the nearest ones.
 #include "core/src/statistics/batch_distance.hpp"
 
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -215,11 +215,7 @@ void keepMutual(const Mat& nearestVector, const Mat& queryDist, const Mat& neare
 
 void batchDistance(InputArray _src1, InputArray _src2, OutputArray _dist, int dtype, OutputArray _nidx, int normType,
                    int K, InputArray _mask, int update, bool crosscheck) {
-    const auto stable = [&](InputArray in) {
-        const Mat m = in.getMat();
-        return sharesMemory(m, _dist) || sharesMemory(m, _nidx) ? m.clone() : m;
-    };
-    const Mat src1 = stable(_src1), src2 = stable(_src2), mask = stable(_mask);
+    Mat src1 = _src1.getMat(), src2 = _src2.getMat(), mask = _mask.getMat();
     const int type = src1.type();
     KX_Assert(type == src2.type() && src1.cols == src2.cols && (type == KX_32F || type == KX_8U));
     KX_Assert(src1.dims <= 2 && src2.dims <= 2);
@@ -230,7 +226,8 @@ void batchDistance(InputArray _src1, InputArray _src2, OutputArray _dist, int dt
 
     const int cols = K > 0 ? std::min(K, src2.rows) : src2.rows;
     const auto create = [&](OutputArray out, int depth, bool& kept) {
-        const Mat old = kept ? out.getMat() : Mat(), m = createAs(out, src1.rows, cols, depth);
+        const Mat old = kept ? out.getMat() : Mat();
+        const Mat m = createOutput(out, src1.rows, cols, depth, {&src1, &src2, &mask});
         kept = kept && old.data == m.data && old.type() == depth && old.total() == m.total();
         return m;
     };

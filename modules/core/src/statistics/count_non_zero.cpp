@@ -1,5 +1,5 @@
 // Counting and finding what is not zero.
-#include "core/src/arrays/planes.hpp"
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/stat.hpp"
@@ -42,7 +42,7 @@ int countNonZero(InputArray _src) {
     const CountNonZeroFunc func = getCountNonZeroFunc(src.depth());
     KX_Assert(func != 0);
     int64 count = 0;
-    forEachRun(
+    forRuns(
         INT_MAX, [&](auto p, int len) { count += func(p[0], len); }, src);
     KX_Assert(count <= INT_MAX);
     return static_cast<int>(count);
@@ -73,17 +73,15 @@ Point* findInRow(const uchar* src, int width, int y, Point* found) {
 void findNonZero(InputArray _src, OutputArray _idx) {
     Mat src = _src.getMat();
     KX_Assert(src.channels() == 1 && src.dims == 2);
-    if (sharesMemory(src, _idx)) src = src.clone();
     const int count = countNonZero(src);
     if (count == 0 || (_idx.isMat() && !_idx.isContinuous())) _idx.release();
     if (count == 0) return;
 
-    _idx.create(count, 1, KX_32SC2);
     using FindFunc = Point* (*)(const uchar*, int, int, Point*);
     static constexpr FindFunc tab[KX_DEPTH_MAX] = {
         findInRow<uint8_t>,  findInRow<uint8_t>, findInRow<uint16_t>, findInRow<uint16_t>,
         findInRow<uint32_t>, findInRow<float>,   findInRow<double>,   nullptr};
-    Mat idx = _idx.getMat();
+    Mat idx = createOutput(_idx, count, 1, KX_32SC2, {&src});
     Point* found = idx.ptr<Point>();
     for (int y = 0; y < src.rows; y++) found = tab[src.depth()](src.ptr(y), src.cols, y, found);
 }

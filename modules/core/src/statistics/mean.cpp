@@ -1,4 +1,5 @@
 // Means and standard deviations.
+#include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "core/src/statistics/channel_sums.hpp"
 #include "core/src/statistics/reduce.hpp"
@@ -122,8 +123,7 @@ int sumSqr(const uchar* src, const uchar* mask, double* sums, double* squares, i
                        [&](const uchar* p, int n) { addSquares(reinterpret_cast<const T*>(p), n, cn, sums, squares); });
 }
 
-constexpr SumSqrFunc sumSqrTab[KX_DEPTH_MAX] = {sumSqr<uchar>, sumSqr<schar>, sumSqr<ushort>, sumSqr<short>,
-                                                sumSqr<int>,   sumSqr<float>, sumSqr<double>, nullptr};
+constexpr auto sumSqrTab = byDepth([]<class T>() -> SumSqrFunc { return sumSqr<T>; });
 
 // Writes one value a channel into a row or a column; what room is left is filled with zeros.
 void writeChannels(const double* values, int cn, OutputArray _dst) {
@@ -162,7 +162,7 @@ void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray
     double *const sums = buffer.data(), *const squares = sums + cn;
     std::fill_n(sums, 2 * cn, 0.0);
     size_t count = 0;
-    forEachRun(
+    forRuns(
         INT_MAX, [&](auto p, int len) { count += func(p[0], p[1], sums, squares, len, cn); }, src, mask);
 
     const double scale = count ? 1.0 / count : 0;

@@ -1,5 +1,6 @@
 // The smallest and the largest value, and where they stand first.
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/stat.hpp"
 
@@ -121,7 +122,7 @@ private:
 template <class T>
 Extremes findExtremes(const Mat& src, const Mat& mask) {
     Search<T> search;
-    forEachRun(
+    forRuns(
         INT_MAX, [&](auto p, int len) { search.scan(reinterpret_cast<const T*>(p[0]), p[1], len * src.channels()); },
         src, mask);
     return search.found();
@@ -141,11 +142,8 @@ void minMaxIdx(InputArray _src, double* minVal, double* maxVal, int* minIdx, int
     const int cn = _src.channels();
     KX_Assert((cn == 1 && (_mask.empty() || _mask.type() == KX_8U)) || (cn > 1 && _mask.empty() && !minIdx && !maxIdx));
     const Mat src = _src.getMat(), mask = _mask.getMat();
-    using MinMaxFunc = Extremes (*)(const Mat&, const Mat&);
-    static constexpr MinMaxFunc tab[KX_DEPTH_MAX] = {
-        findExtremes<uchar>, findExtremes<schar>, findExtremes<ushort>, findExtremes<short>,
-        findExtremes<int>,   findExtremes<float>, findExtremes<double>, nullptr};
-    const MinMaxFunc func = tab[src.depth()];
+    static constexpr auto tab = byDepth([]<class T> { return findExtremes<T>; });
+    const auto func = tab[src.depth()];
     KX_Assert(func != 0);
 
     Extremes e = func(src, mask);

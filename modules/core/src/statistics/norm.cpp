@@ -4,6 +4,7 @@
 // sum of their run together, under a mask each joins the total by itself.
 #include "kestrix2/core/norm.hpp"
 
+#include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/arithm.hpp"
@@ -159,8 +160,7 @@ double takeRun(const uchar* src1, const uchar* src2, const uchar* mask, double t
 }
 
 template <Norm kind>
-constexpr NormFunc normTab[] = {takeRun<kind, uchar>, takeRun<kind, schar>, takeRun<kind, ushort>, takeRun<kind, short>,
-                                takeRun<kind, int>,   takeRun<kind, float>, takeRun<kind, double>};
+constexpr auto normTab = byDepth([]<class T>() -> NormFunc { return takeRun<kind, T>; });
 
 // Half-precision numbers are read in runs of 1024 elements.
 double takeHalves(NormFunc func, const uchar* src1, const uchar* src2, const uchar* mask, double total, int len,
@@ -182,7 +182,7 @@ double measure(const Mat& src1, const Mat& src2, const Mat& mask, int kind) {
     double total = 0;
     if (kind == NORM_HAMMING || kind == NORM_HAMMING2) {
         const int cell = kind == NORM_HAMMING ? 1 : 2;
-        forEachRun(
+        forRuns(
             1 << 27,  // whose bits an int can count
             [&](auto p, int len) {
                 total += p[1] ? hal::normHamming(p[0], p[1], len, cell) : hal::normHamming(p[0], len, cell);
@@ -190,12 +190,11 @@ double measure(const Mat& src1, const Mat& src2, const Mat& mask, int kind) {
             src1, src2);
         return total;
     }
-    static constexpr const NormFunc* tab[] = {normTab<Norm::Largest>, normTab<Norm::Magnitudes>,
-                                              normTab<Norm::Squares>};
+    static constexpr std::array tab = {normTab<Norm::Largest>, normTab<Norm::Magnitudes>, normTab<Norm::Squares>};
     const int depth = src1.depth(), cn = src1.channels();
     const bool half = depth == KX_16F;
     const NormFunc func = tab[kind >> 1][half ? KX_32F : depth];
-    forEachRun(
+    forRuns(
         half ? 1024 : INT_MAX,
         [&](auto p, int len) {
             total = half ? takeHalves(func, p[0], p[1], p[2], total, len, cn) : func(p[0], p[1], p[2], total, len, cn);

@@ -1,4 +1,4 @@
-// What reductions share: how they walk their arrays, how they leave out what a mask leaves out, and the kernels that
+// What reductions share: how they leave out what a mask leaves out, and the kernels that
 // one borrows from another.
 #pragma once
 
@@ -6,34 +6,11 @@
 #include <array>
 #include <cstring>
 
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/kernels.hpp"
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
-
-// Calls f(pointers, pixels) for every run of pixels that all the arrays store without gaps, in order. A run has at most
-// `limit` pixels and 2^30 values. Without elements in `src` there is no run; of the other arrays an empty one is absent
-// and has the pointer null, all else must have the size of `src`.
-template <class F, class... M>
-void forEachRun(size_t limit, F f, const Mat& src, const M&... others) {
-    if (src.empty()) return;
-    constexpr int n = 1 + sizeof...(M);
-    const Mat absent;
-    const Mat* arrays[n] = {&src, (others.empty() ? &absent : &others)...};
-    uchar* start[n];
-    limit = std::min<size_t>(limit, (1 << 30) / src.channels());
-    NAryMatIterator it(arrays, start, n);
-    for (size_t plane = 0; plane < it.planeCount; plane++, ++it) {
-        std::array<const uchar*, n> p;
-        std::copy(start, start + n, p.begin());
-        for (size_t done = 0; done < it.planeSize; done += limit) {
-            const size_t pixels = std::min(limit, it.planeSize - done);
-            f(p, static_cast<int>(pixels));
-            for (int k = 0; k < n; k++)
-                if (p[k]) p[k] += pixels * arrays[k]->elemSize();
-        }
-    }
-}
 
 // Calls f for every `step` values of a run. The last ones are filled up with zeros.
 template <int step, class T, class F>

@@ -49,7 +49,7 @@ SumFunc getSumFunc(int depth) {
 size_t addPixels(const Mat& src, const Mat& mask, SumFunc func, Scalar& total) {
     const int cn = src.channels(), depth = src.depth();
     size_t count = 0;
-    forEachRun(
+    forRuns(
         sumLimit(depth),
         [&](auto p, int len) {
             if (depth >= KX_32S) {

@@ -1,0 +1,58 @@
+#include "core/src/arrays/outputs.hpp"
+
+namespace kx {
+
+namespace {
+
+// An input without a share in its memory may lie in what `out` holds now and gives up for a new array.
+void saveFromRelease(OutputArray out, int dims, const int* sizes, int type, Inputs inputs) {
+    const bool isVector = out.kind() == _InputArray::STD_VECTOR_VALUES;
+    if (!isVector && !out.isMat()) return;
+    const Mat held = out.getMat();
+    if (held.type() == type && held.dims == dims && std::equal(sizes, sizes + dims, held.size.p)) return;
+    for (Mat* in : inputs)
+        if (!in->u && !in->empty() && held.datastart <= in->data && in->data < held.datacap) *in = in->clone();
+}
+
+Mat create(OutputArray out, int dims, const int* sizes, int type, Inputs inputs) {
+    saveFromRelease(out, dims, sizes, type, inputs);
+    if (dims == 0 && out.kind() == _InputArray::STD_VECTOR_VALUES)
+        out.create(Size(), type);
+    else
+        out.create(dims, sizes, type);
+    const Mat m = out.getMat();
+    return dims == 2 && m.rows != sizes[0] && !m.empty() ? m.reshape(0, sizes[0]) : m;
+}
+
+}  // namespace
+
+Mat createOutput(OutputArray out, const Mat& like, int type, Inputs inputs) {
+    const Mat* const present = out.isMat() ? static_cast<const Mat*>(out.getObj()) : nullptr;
+    const bool fits = present && present->data && present->type() == type && present->size == like.size;
+    const Mat result = fits ? *present : create(out, like.dims, like.size.p, type, inputs);
+    for (Mat* in : inputs)
+        if (disturbs(result, *in)) *in = in->clone();
+    return result;
+}
+
+Mat createOutput(OutputArray out, int dims, const int* sizes, int type, Inputs inputs) {
+    const Mat result = create(out, dims, sizes, type, inputs);
+    for (Mat* in : inputs)
+        if (overlaps(result, *in)) *in = in->clone();
+    return result;
+}
+
+Mat createOutput(OutputArray out, int rows, int cols, int type, Inputs inputs) {
+    const int sizes[] = {rows, cols};
+    return createOutput(out, 2, sizes, type, inputs);
+}
+
+Mat createMasked(OutputArray out, const Mat& like, int type, Mat& mask, Inputs inputs) {
+    const bool kept = mask.empty() || (out.sameSize(like) && out.type() == type);
+    Mat result = createOutput(out, like, type, inputs);
+    if (disturbs(result, mask)) mask = mask.clone();
+    if (!kept) result = Scalar();
+    return result;
+}
+
+}  // namespace kx
