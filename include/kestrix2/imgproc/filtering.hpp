@@ -1,0 +1,60 @@
+// Weighted sums over a neighbourhood: smoothing, sharpening, derivatives.
+//
+// The output has the size and the channels of the source, and may be the source. `ddepth` is its depth, -1 that of the
+// source; integers are rounded and saturated. An anchor is the element of the kernel that stands on the output pixel,
+// (-1, -1) the centre. A view sees the pixels of its parent around it, unless `borderType` has BORDER_ISOLATED.
+#pragma once
+
+#include "kestrix2/core/copy.hpp"
+
+namespace kx {
+
+// The kernel laid on every pixel: the sum of the products, plus `delta`. The kernel isn't mirrored (a correlation).
+KX_API void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernel, Point anchor = Point(-1, -1),
+                     double delta = 0, int borderType = BORDER_DEFAULT);
+
+// The same for a kernel that is the product of a column `kernelY` and a row `kernelX`, at a fraction of the cost.
+KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
+                        Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
+
+// The mean over a rectangle. `boxFilter` gives the sum if it isn't to normalise, `sqrBoxFilter` takes the squares of
+// the values; its default depth is 32F, or 64F for 32F and 64F.
+KX_API void blur(InputArray src, OutputArray dst, Size ksize, Point anchor = Point(-1, -1),
+                 int borderType = BORDER_DEFAULT);
+KX_API void boxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize, Point anchor = Point(-1, -1),
+                      bool normalize = true, int borderType = BORDER_DEFAULT);
+KX_API void sqrBoxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize, Point anchor = Point(-1, -1),
+                         bool normalize = true, int borderType = BORDER_DEFAULT);
+
+// The mean weighted by a Gaussian. Sizes are odd; a size of 0 follows from its sigma, a sigma of 0 from its size, and
+// `sigmaY` of 0 is `sigmaX`.
+KX_API void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigmaX = 0, double sigmaY = 0,
+                         int borderType = BORDER_DEFAULT);
+
+// The `n` weights as a column of 32F or 64F. Their sum is 1.
+KX_API Mat getGaussianKernel(int n, double sigma = 0, int ktype = KX_64F);
+
+// Smooths and keeps edges: neighbours count less the farther they are and the more their value differs, by Gaussians of
+// `sigmaSpace` pixels and `sigmaColor`. A diameter of 0 follows from `sigmaSpace`. For 8U and 32F, 1 or 3 channels; not
+// in place.
+KX_API void bilateralFilter(InputArray src, OutputArray dst, int diameter, double sigmaColor, double sigmaSpace,
+                            int borderType = BORDER_DEFAULT);
+
+// The derivative of order `dx` in x and `dy` in y, smoothed across, times `scale`, plus `delta`. `ksize` is odd, up to
+// 31. Of 8U take a depth of 16S, which holds the sign. `Scharr`, also ksize -1, is for first derivatives: 3 x 3, but
+// truer in its direction.
+KX_API void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize = 3, double scale = 1,
+                  double delta = 0, int borderType = BORDER_DEFAULT);
+KX_API void Scharr(InputArray src, OutputArray dst, int ddepth, int dx, int dy, double scale = 1, double delta = 0,
+                   int borderType = BORDER_DEFAULT);
+
+// The sum of the second derivatives in x and y. With ksize 1 the four direct neighbours count alone.
+KX_API void Laplacian(InputArray src, OutputArray dst, int ddepth, int ksize = 3, double scale = 1, double delta = 0,
+                      int borderType = BORDER_DEFAULT);
+
+// The row and the column kernel behind `Sobel` (or `Scharr`, for ksize -1), as columns of 32F or 64F. Whole numbers,
+// unless they are to be normalised: then the smoothing keeps the brightness.
+KX_API void getDerivKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize = 3,
+                            bool normalize = false, int ktype = KX_32F);
+
+}  // namespace kx
