@@ -35,6 +35,7 @@ constexpr int integerRange[][2] = {
 // Whether `sc` may stand for a scalar beside an array of type `atype`: one number for all channels or one a channel.
 // The kinds are those of `sc` and of the array.
 KX_API bool checkScalar(InputArray sc, int atype, int sckind, int akind);
+bool checkScalar(const Mat& sc, int atype, int sckind, int akind);
 
 // Fills `scbuf` with `blocksize` elements of type `buftype`, each the converted scalar. One element is written even for
 // a block of none.
