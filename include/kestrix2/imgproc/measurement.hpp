@@ -1,0 +1,80 @@
+// What an image tells: thresholds, sums over rectangles, edges, corners, and where a template fits.
+#pragma once
+
+#include "kestrix2/core/copy.hpp"
+
+namespace kx {
+
+// What becomes of a value v at the threshold t.
+enum ThresholdTypes {
+    THRESH_BINARY = 0,            // v > t ? maxval : 0
+    THRESH_BINARY_INVERTED = 1,   // v > t ? 0 : maxval
+    THRESH_TRUNCATE = 2,          // v > t ? t : v
+    THRESH_TO_ZERO = 3,           // v > t ? v : 0
+    THRESH_TO_ZERO_INVERTED = 4,  // v > t ? 0 : v
+    THRESH_OTSU = 8,              // added to one of these: finds the t that parts the values best
+    THRESH_TRIANGLE = 16          // the same, for one peak with a long tail
+};
+
+// Every channel value by itself. Returns the threshold used: a whole number for integers. The two flags need one
+// channel of 8U.
+KX_API double threshold(InputArray src, OutputArray dst, double thresh, double maxval, int type);
+
+enum AdaptiveMethods { ADAPTIVE_MEAN = 0, ADAPTIVE_GAUSSIAN = 1 };
+
+// For uneven light: the threshold of each pixel is the mean of the block around it, minus `offset`. One channel of 8U;
+// `type` is THRESH_BINARY or THRESH_BINARY_INVERTED, `blockSize` odd and at least 3.
+KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, int method, int type, int blockSize,
+                              double offset = 0);
+
+// Sums of all that lies above and to the left of a pixel: with them the sum over any rectangle takes four look-ups.
+// `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, both 0 in
+// front. Depths default to 32S for the sums of 8U and to 64F for all else.
+KX_API void integral(InputArray src, OutputArray sum, int sdepth = -1);
+KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, int sdepth = -1, int sqdepth = -1);
+KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, OutputArray tilted, int sdepth = -1,
+                     int sqdepth = -1);
+
+// Edges of 8U images, one pixel wide and set to 255: what exceeds the higher threshold, and what exceeds the lower one
+// and is connected to it. The aperture of the derivatives is 3, 5 or 7. `L2gradient` takes the true length of the
+// gradient, else |dx| + |dy| serves. The second form takes derivatives of 16S.
+KX_API void Canny(InputArray image, OutputArray edges, double threshold1, double threshold2, int apertureSize = 3,
+                  bool L2gradient = false);
+KX_API void Canny(InputArray dx, InputArray dy, OutputArray edges, double threshold1, double threshold2,
+                  bool L2gradient = false);
+
+// How much of a corner each pixel is, as 32F, from the gradients in a block around it. One channel of 8U or 32F;
+// `ksize` is the aperture of `Sobel`. The smaller eigenvalue of their covariance; det - k * trace^2 of it; both
+// eigenvalues, the larger first, with their vectors in 6 channels; a measure from second derivatives.
+KX_API void cornerMinEigenVal(InputArray src, OutputArray dst, int blockSize, int ksize = 3,
+                              int borderType = BORDER_DEFAULT);
+KX_API void cornerHarris(InputArray src, OutputArray dst, int blockSize, int ksize, double k,
+                         int borderType = BORDER_DEFAULT);
+KX_API void cornerEigenValsAndVecs(InputArray src, OutputArray dst, int blockSize, int ksize = 3,
+                                   int borderType = BORDER_DEFAULT);
+KX_API void preCornerDetect(InputArray src, OutputArray dst, int ksize = 3, int borderType = BORDER_DEFAULT);
+
+// The strongest corners as points of 32F, the best first: at most `maxCorners` (0: all), none weaker than
+// `qualityLevel` times the best, none closer to another than `minDistance`. The mask tells where to look.
+KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCorners, double qualityLevel,
+                                double minDistance, InputArray mask = noArray(), int blockSize = 3,
+                                bool useHarrisDetector = false, double k = 0.04);
+KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCorners, double qualityLevel,
+                                double minDistance, InputArray mask, int blockSize, int gradientSize,
+                                bool useHarrisDetector = false, double k = 0.04);
+
+enum TemplateMatchModes {
+    TM_SQDIFF = 0,         // the sum of the squared differences: the best fit is the smallest value
+    TM_SQDIFF_NORMED = 1,  // the same, whatever the brightness
+    TM_CCORR = 2,          // the sum of the products: the best fit is the largest value, here and below
+    TM_CCORR_NORMED = 3,
+    TM_CCOEFF = 4,  // of the differences from the means
+    TM_CCOEFF_NORMED = 5
+};
+
+// How well the template fits at each place where it lies within the image, as 32F. Both are 8U or 32F. A mask, with the
+// size and channels of the template, weighs its pixels; it goes with TM_SQDIFF and TM_CCORR_NORMED.
+KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
+                          InputArray mask = noArray());
+
+}  // namespace kx
