@@ -59,6 +59,45 @@ void checkSaturated() {
     }
 }
 
+template <class T, int N>
+void checkShift() {
+    constexpr int n = Vec<T>::lanes;
+    const auto a = noise<T>(2 * n);
+    const auto low = load<Vec<T>>(&a[0]), high = load<Vec<T>>(&a[n]);
+    const auto down = lanes(shiftDown<N>(low, high)), up = lanes(shiftUp<N>(high, low));
+    for (int i = 0; i < n; i++) {
+        EXPECT_EQ(down[i], a[i + N]) << sizeof(T) << " bytes, " << N;
+        EXPECT_EQ(up[i], a[n + i - N]) << sizeof(T) << " bytes, " << N;
+    }
+}
+
+template <class T>
+void checkOrder() {
+    constexpr int n = Vec<T>::lanes;
+    [&]<int... N>(std::integer_sequence<int, N...>) { (checkShift<T, N>(), ...); }
+    (std::make_integer_sequence<int, n + 1>());
+
+    const auto a = noise<T>(n);
+    const auto v = load<Vec<T>>(&a[0]);
+    const auto gathered = lanes(gather<Vec<T>>([&](int i) { return &a[i * 5 % n]; })), swapped = lanes(swapHalves(v));
+    const uint32_t above = bits(v > splat<Vec<T>>(100));
+    for (int i = 0; i < n; i++) {
+        EXPECT_EQ(gathered[i], a[i * 5 % n]);
+        EXPECT_EQ(swapped[i], a[(i + n / 2) % n]);
+        EXPECT_EQ(above >> i & 1, a[i] > 100) << sizeof(T) << " bytes, lane " << i;
+    }
+    EXPECT_EQ(above >> (n - 1) >> 1, 0u);
+
+    if constexpr (sizeof(T) >= 4) {
+        Vec<T> rows[n];
+        for (int i = 0; i < n; i++)
+            for (int k = 0; k < n; k++) rows[i].part[k / Vec<T>::partLanes][k % Vec<T>::partLanes] = (T)(i * n + k);
+        transpose(rows);
+        for (int i = 0; i < n; i++)
+            for (int k = 0; k < n; k++) EXPECT_EQ(rows[i][k], (T)(k * n + i));
+    }
+}
+
 template <class T, int CN>
 void checkChannels() {
     constexpr int n = Vec<T>::lanes;
@@ -103,8 +142,50 @@ TEST(Simd, RoundsLikeTheScalars) {
         const auto r = lanes(roundToInt(load<f32x8>(a + at)));
         for (int i = 0; i < 8; i++) EXPECT_EQ(r[i], kxRound(a[at + i])) << a[at + i];
     }
+    for (int i = 0; i < 8; i++) {
+        EXPECT_EQ(sqrt(splat<f32x8>(i))[i], std::sqrt((float)i));
+        EXPECT_EQ(sqrt(splat<f64x4>(i))[i % 4], std::sqrt((double)i));
+    }
     const float x = 1 + 0x1p-12f;  // x * x needs one bit more than a float has
     EXPECT_EQ(fma(splat<f32x8>(x), splat<f32x8>(x), splat<f32x8>(-(1 + 0x1p-11f)))[5], 0x1p-24f);
+}
+
+TEST(Simd, MovesLanes) {
+    checkOrder<uint8_t>();
+    checkOrder<uint16_t>();
+    checkOrder<int32_t>();
+    checkOrder<float>();
+    checkOrder<double>();
+}
+
+TEST(Simd, FixedPoint) {
+    for (unsigned seed = 1; seed <= 100; seed++) {
+        auto a = noise<int16_t>(16, seed), b = noise<int16_t>(16, seed + 100);
+        a[0] = -32768;  // the extremes that are allowed
+        b[0] = 32767;
+        s16x16 v = load<s16x16>(&a[0]), w = load<s16x16>(&b[0]);
+        keep(v);
+        const auto high = lanes(mulHigh(v, w)), rounded = lanes(mulHighRounded(v, w));
+        const auto unsignedHigh = lanes(mulHigh(as<u16x16>(v), as<u16x16>(w)));
+        const auto mean = lanes(roundedMean(as<u16x16>(v), as<u16x16>(w))), size = lanes(as<u16x16>(abs(v)));
+        const auto byteMean = lanes(roundedMean(as<u8x32>(v), as<u8x32>(w))),
+                   byteSize = lanes(as<u8x32>(abs(as<s8x32>(v))));
+        const auto pairs = lanes(mulAddPairs(as<u8x32>(v), as<s8x32>(w)));
+        const auto u = lanes(as<u8x32>(v)), t = lanes(as<u8x32>(w));
+        for (int i = 0; i < 16; i++) {
+            EXPECT_EQ(high[i], a[i] * b[i] >> 16);
+            EXPECT_EQ(rounded[i], (a[i] * b[i] + 16384) >> 15) << a[i] << " * " << b[i];
+            EXPECT_EQ(unsignedHigh[i], (uint32_t)(uint16_t)a[i] * (uint16_t)b[i] >> 16);
+            EXPECT_EQ(mean[i], ((uint16_t)a[i] + (uint16_t)b[i] + 1) / 2);
+            EXPECT_EQ(size[i], std::abs(a[i]));
+            const int sum = u[2 * i] * (int8_t)t[2 * i] + u[2 * i + 1] * (int8_t)t[2 * i + 1];
+            EXPECT_EQ(pairs[i], kx::saturate_cast<int16_t>(sum));
+        }
+        for (int i = 0; i < 32; i++) {
+            EXPECT_EQ(byteMean[i], (u[i] + t[i] + 1) / 2);
+            EXPECT_EQ(byteSize[i], std::abs((int8_t)u[i]));
+        }
+    }
 }
 
 TEST(Simd, SumsMasksAndOrder) {

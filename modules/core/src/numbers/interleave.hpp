@@ -5,6 +5,7 @@
 // Every half then holds the same pattern of channels, and no byte has to change halves.
 #pragma once
 
+#include <algorithm>
 #include <array>
 
 #include "core/src/numbers/simd.hpp"
@@ -43,18 +44,13 @@ inline u8x32 pickThirds(const u8x32 (&v)[3], int start, int step) {
 }
 
 // Regards every half as CN groups of bytes: group i of v[k] changes places with group k of v[i].
-inline void transposeGroups(u8x32 (&v)[2]) {
-    const u64x4 a = as<u64x4>(v[0]), b = as<u64x4>(v[1]);
-    v[0] = as<u8x32>(zipLow(a, b));
-    v[1] = as<u8x32>(zipHigh(a, b));
-}
-inline void transposeGroups(u8x32 (&v)[4]) {
-    const u32x8 a = as<u32x8>(v[0]), b = as<u32x8>(v[1]), c = as<u32x8>(v[2]), d = as<u32x8>(v[3]);
-    const u32x8 ac = zipLow(a, c), bd = zipLow(b, d), ac2 = zipHigh(a, c), bd2 = zipHigh(b, d);
-    v[0] = as<u8x32>(zipLow(ac, bd));
-    v[1] = as<u8x32>(zipHigh(ac, bd));
-    v[2] = as<u8x32>(zipLow(ac2, bd2));
-    v[3] = as<u8x32>(zipHigh(ac2, bd2));
+template <int CN>
+inline void transposeGroups(u8x32 (&v)[CN]) {
+    using Group = std::conditional_t<CN == 2, u64x4, u32x8>;
+    Group groups[CN];
+    for (int k = 0; k < CN; k++) groups[k] = as<Group>(v[k]);
+    transposeHalves(groups);
+    for (int k = 0; k < CN; k++) v[k] = as<u8x32>(groups[k]);
 }
 
 }  // namespace detail

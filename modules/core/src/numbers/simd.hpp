@@ -23,6 +23,9 @@
 #endif
 #endif
 
+// GCC keeps an array of vectors in registers only if whatever touches it is inlined before anything else is decided.
+#define KX_SIMD_INLINE [[gnu::always_inline]] inline
+
 namespace kx::simd {
 
 #ifdef KX_SIMD_AVX2
@@ -46,7 +49,7 @@ struct Vec {
 
     Register<T> part[kParts];
 
-    T operator[](int i) const { return part[i / partLanes][i % partLanes]; }
+    KX_SIMD_INLINE T operator[](int i) const { return part[i / partLanes][i % partLanes]; }
 };
 
 using u8x32 = Vec<uint8_t>;
@@ -69,7 +72,7 @@ using Mask = Vec<MaskLane<T>>;
 
 // f on every register of the vectors v.
 template <class R, class F, class... V>
-inline R each(F f, const V&... v) {
+[[gnu::flatten]] KX_SIMD_INLINE R each(F f, const V&... v) {
     if constexpr (kParts == 1)
         return R{{f(v.part[0]...)}};
     else
@@ -78,28 +81,40 @@ inline R each(F f, const V&... v) {
 
 // The same bits, other lanes.
 template <class V, class T>
-inline V as(Vec<T> v) {
+KX_SIMD_INLINE V as(Vec<T> v) {
     return each<V>([](auto x) { return (Register<typename V::Lane>)x; }, v);
 }
 
 // f(0), f(1), ... f(N - 1), each with a constant: an array of vectors that such a loop works on stays in registers.
 template <int N, class F>
-inline void unrolled(F f) {
+[[gnu::flatten]] KX_SIMD_INLINE void unrolled(F f) {
     [&]<int... K>(std::integer_sequence<int, K...>) { (f(std::integral_constant<int, K>()), ...); }
     (std::make_integer_sequence<int, N>());
+}
+
+// Makes the compiler take v as it is: it keeps v in a register instead of computing it again, and a product by a
+// constant remains a product. This helps where it spills or rewrites integers, and may slow loops of floats: measure.
+template <class T>
+KX_SIMD_INLINE void keep(Vec<T>& v) {
+    for (auto& part : v.part)
+#ifdef KX_SIMD_NEON
+        asm("" : "+w"(part));
+#else
+        asm("" : "+x"(part));
+#endif
 }
 
 // ---- Memory ----
 
 template <class R>
-inline R loadRegister(const void* p) {
+KX_SIMD_INLINE R loadRegister(const void* p) {
     R r;
     std::memcpy(&r, p, sizeof r);
     return r;
 }
 
 template <class V>
-inline V load(const void* p) {
+KX_SIMD_INLINE V load(const void* p) {
     using R = Register<typename V::Lane>;
     if constexpr (kParts == 1)
         return V{{loadRegister<R>(p)}};
@@ -108,13 +123,13 @@ inline V load(const void* p) {
 }
 
 template <class T>
-inline void store(void* p, Vec<T> v) {
+KX_SIMD_INLINE void store(void* p, Vec<T> v) {
     for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
 }
 
 // 16 bytes from (to) p and 16 from (to) q.
 template <class V>
-inline V loadHalves(const void* p, const void* q) {
+KX_SIMD_INLINE V loadHalves(const void* p, const void* q) {
     using R = Register<typename V::Lane>;
 #ifdef KX_SIMD_AVX2
     return V{{(R)_mm256_set_m128i(loadRegister<__m128i>(q), loadRegister<__m128i>(p))}};
@@ -123,7 +138,7 @@ inline V loadHalves(const void* p, const void* q) {
 #endif
 }
 template <class T>
-inline void storeHalves(void* p, void* q, Vec<T> v) {
+KX_SIMD_INLINE void storeHalves(void* p, void* q, Vec<T> v) {
 #ifdef KX_SIMD_AVX2
     _mm_storeu_si128((__m128i*)p, _mm256_castsi256_si128((__m256i)v.part[0]));
     _mm_storeu_si128((__m128i*)q, _mm256_extracti128_si256((__m256i)v.part[0], 1));
@@ -133,8 +148,21 @@ inline void storeHalves(void* p, void* q, Vec<T> v) {
 #endif
 }
 
+// Lane i is what lies at at(i), which need not be aligned.
+template <class V, class At>
+[[gnu::flatten]] KX_SIMD_INLINE V gather(At at) {
+    const auto lane = [&](int i) { return loadRegister<typename V::Lane>(at(i)); };
+    return [&]<int... I>(std::integer_sequence<int, I...>) {
+        if constexpr (kParts == 1)
+            return V{{{lane(I)...}}};
+        else
+            return V{{{lane(I)...}, {lane(V::partLanes + I)...}}};
+    }
+    (std::make_integer_sequence<int, V::partLanes>());
+}
+
 template <class V>
-inline V splat(typename V::Lane x) {
+KX_SIMD_INLINE V splat(typename V::Lane x) {
     const Register<typename V::Lane> r = x - Register<typename V::Lane>{};
     if constexpr (kParts == 1)
         return V{{r}};
@@ -146,11 +174,11 @@ inline V splat(typename V::Lane x) {
 
 #define KX_SIMD_BINARY(op)                                                \
     template <class T>                                                    \
-    inline Vec<T> operator op(Vec<T> a, Vec<T> b) {                       \
+    KX_SIMD_INLINE Vec<T> operator op(Vec<T> a, Vec<T> b) {               \
         return each<Vec<T>>([](auto x, auto y) { return x op y; }, a, b); \
     }                                                                     \
     template <class T>                                                    \
-    inline Vec<T>& operator op##=(Vec<T>& a, Vec<T> b) {                  \
+    KX_SIMD_INLINE Vec<T>& operator op##=(Vec<T>& a, Vec<T> b) {          \
         return a = a op b;                                                \
     }
 KX_SIMD_BINARY(+)
@@ -165,7 +193,7 @@ KX_SIMD_BINARY(>>)
 
 #define KX_SIMD_COMPARE(op)                                                                         \
     template <class T>                                                                              \
-    inline Mask<T> operator op(Vec<T> a, Vec<T> b) {                                                \
+    KX_SIMD_INLINE Mask<T> operator op(Vec<T> a, Vec<T> b) {                                        \
         return each<Mask<T>>([](auto x, auto y) { return (Register<MaskLane<T>>)(x op y); }, a, b); \
     }
 KX_SIMD_COMPARE(==)
@@ -177,24 +205,24 @@ KX_SIMD_COMPARE(>=)
 #undef KX_SIMD_COMPARE
 
 template <class T>
-inline Vec<T> operator~(Vec<T> a) {
+KX_SIMD_INLINE Vec<T> operator~(Vec<T> a) {
     return each<Vec<T>>([](auto x) { return ~x; }, a);
 }
 template <class T>
-inline Vec<T> operator-(Vec<T> a) {
+KX_SIMD_INLINE Vec<T> operator-(Vec<T> a) {
     return each<Vec<T>>([](auto x) { return -x; }, a);
 }
 template <class T>
-inline Vec<T> operator<<(Vec<T> a, int n) {
+KX_SIMD_INLINE Vec<T> operator<<(Vec<T> a, int n) {
     return each<Vec<T>>([n](auto x) { return x << n; }, a);
 }
 template <class T>
-inline Vec<T> operator>>(Vec<T> a, int n) {
+KX_SIMD_INLINE Vec<T> operator>>(Vec<T> a, int n) {
     return each<Vec<T>>([n](auto x) { return x >> n; }, a);
 }
 
 // The products of the low halves of the lanes.
-inline u64x4 mulLow(u64x4 a, u64x4 b) {
+KX_SIMD_INLINE u64x4 mulLow(u64x4 a, u64x4 b) {
     return each<u64x4>(
         [](auto x, auto y) {
 #if defined KX_SIMD_AVX2
@@ -209,21 +237,84 @@ inline u64x4 mulLow(u64x4 a, u64x4 b) {
 }
 
 // The high halves of the products.
-inline u32x8 mulHigh(u32x8 a, u32x8 b) {
+KX_SIMD_INLINE u32x8 mulHigh(u32x8 a, u32x8 b) {
     const u64x4 even = as<u64x4>(a), odd = even >> 32, high = splat<u64x4>(~uint64_t(0) << 32);
     const u64x4 factor = as<u64x4>(b);
     return as<u32x8>(mulLow(even, factor) >> 32 | (mulLow(odd, factor >> 32) & high));
 }
 
+KX_SIMD_INLINE s16x16 mulHigh(s16x16 a, s16x16 b) {
+    return each<s16x16>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            return (Register<int16_t>)_mm256_mulhi_epi16((__m256i)x, (__m256i)y);
+#elif defined KX_SIMD_NEON
+            const int32x4_t low = vmull_s16(vget_low_s16(x), vget_low_s16(y)), high = vmull_high_s16(x, y);
+            return (Register<int16_t>)vuzp2q_s16((int16x8_t)low, (int16x8_t)high);
+#else
+            return (Register<int16_t>)_mm_mulhi_epi16((__m128i)x, (__m128i)y);
+#endif
+        },
+        a, b);
+}
+KX_SIMD_INLINE u16x16 mulHigh(u16x16 a, u16x16 b) {
+    return each<u16x16>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            return (Register<uint16_t>)_mm256_mulhi_epu16((__m256i)x, (__m256i)y);
+#elif defined KX_SIMD_NEON
+            const uint32x4_t low = vmull_u16(vget_low_u16(x), vget_low_u16(y)), high = vmull_high_u16(x, y);
+            return (Register<uint16_t>)vuzp2q_u16((uint16x8_t)low, (uint16x8_t)high);
+#else
+            return (Register<uint16_t>)_mm_mulhi_epu16((__m128i)x, (__m128i)y);
+#endif
+        },
+        a, b);
+}
+
+// a * b / 32768, rounded, halves up: a product of fixed-point fractions. Only one of the factors may be -32768.
+KX_SIMD_INLINE s16x16 mulHighRounded(s16x16 a, s16x16 b) {
+#if defined KX_SIMD_AVX2
+    return {{(Register<int16_t>)_mm256_mulhrs_epi16((__m256i)a.part[0], (__m256i)b.part[0])}};
+#elif defined KX_SIMD_NEON
+    return each<s16x16>([](auto x, auto y) { return (Register<int16_t>)vqrdmulhq_s16(x, y); }, a, b);
+#else
+    const u16x16 low = as<u16x16>(a) * as<u16x16>(b);
+    return (mulHigh(a, b) << 1) + as<s16x16>(((low >> 14) + splat<u16x16>(1)) >> 1);
+#endif
+}
+
+// (a + b + 1) / 2.
+template <class T>
+KX_SIMD_INLINE Vec<T> roundedMean(Vec<T> a, Vec<T> b) {
+    static_assert(std::is_same_v<T, uint8_t> || std::is_same_v<T, uint16_t>);
+    return each<Vec<T>>(
+        [](auto x, auto y) {
+#if defined KX_SIMD_AVX2
+            const auto u = (__m256i)x, v = (__m256i)y;
+            return (Register<T>)(sizeof(T) == 1 ? _mm256_avg_epu8(u, v) : _mm256_avg_epu16(u, v));
+#elif defined KX_SIMD_NEON
+            if constexpr (sizeof(T) == 1)
+                return (Register<T>)vrhaddq_u8(x, y);
+            else
+                return (Register<T>)vrhaddq_u16(x, y);
+#else
+            const auto u = (__m128i)x, v = (__m128i)y;
+            return (Register<T>)(sizeof(T) == 1 ? _mm_avg_epu8(u, v) : _mm_avg_epu16(u, v));
+#endif
+        },
+        a, b);
+}
+
 // Lanes of a where the mask is set, of b elsewhere.
 template <class T>
-inline Vec<T> select(Mask<T> mask, Vec<T> a, Vec<T> b) {
+KX_SIMD_INLINE Vec<T> select(Mask<T> mask, Vec<T> a, Vec<T> b) {
     return each<Vec<T>>([](auto m, auto x, auto y) { return m ? x : y; }, mask, a, b);
 }
 
 // a < b ? a : b and a > b ? a : b: with a NaN, and between zeros, the result is b.
 template <class T>
-inline Vec<T> min(Vec<T> a, Vec<T> b) {
+KX_SIMD_INLINE Vec<T> min(Vec<T> a, Vec<T> b) {
 #ifdef KX_SIMD_AVX2  // what the compiler finds for integers only
     if constexpr (std::is_same_v<T, float>) return {{_mm256_min_ps(a.part[0], b.part[0])}};
     if constexpr (std::is_same_v<T, double>) return {{_mm256_min_pd(a.part[0], b.part[0])}};
@@ -231,7 +322,7 @@ inline Vec<T> min(Vec<T> a, Vec<T> b) {
     return each<Vec<T>>([](auto x, auto y) { return x < y ? x : y; }, a, b);
 }
 template <class T>
-inline Vec<T> max(Vec<T> a, Vec<T> b) {
+KX_SIMD_INLINE Vec<T> max(Vec<T> a, Vec<T> b) {
 #ifdef KX_SIMD_AVX2
     if constexpr (std::is_same_v<T, float>) return {{_mm256_max_ps(a.part[0], b.part[0])}};
     if constexpr (std::is_same_v<T, double>) return {{_mm256_max_pd(a.part[0], b.part[0])}};
@@ -249,7 +340,7 @@ inline Vec<T> max(Vec<T> a, Vec<T> b) {
 #endif
 #define KX_SIMD_SATURATING(name, op)                                                                 \
     template <class T>                                                                               \
-    inline Vec<T> name(Vec<T> a, Vec<T> b) {                                                         \
+    KX_SIMD_INLINE Vec<T> name(Vec<T> a, Vec<T> b) {                                                 \
         static_assert(sizeof(T) <= 2);                                                               \
         return each<Vec<T>>(                                                                         \
             [](auto x, auto y) {                                                                     \
@@ -265,17 +356,40 @@ KX_SIMD_SATURATING(subSaturated, sub)
 #undef KX_SIMD_SATURATING
 #undef KX_SIMD_SATURATED
 
-// Without the sign, of NaN too.
+// Without the sign, of NaN too. The smallest integer stays.
 template <class T>
-inline Vec<T> abs(Vec<T> v) {
-    static_assert(std::is_floating_point_v<T>);
-    return as<Vec<T>>(as<Mask<T>>(v) & ~as<Mask<T>>(splat<Vec<T>>(-0.0)));
+KX_SIMD_INLINE Vec<T> abs(Vec<T> v) {
+    if constexpr (std::is_floating_point_v<T>) {
+        return as<Vec<T>>(as<Mask<T>>(v) & ~as<Mask<T>>(splat<Vec<T>>(-0.0)));
+    } else {
+        using U = Vec<std::make_unsigned_t<T>>;  // whose differences may wrap
+        const U sign = as<U>(v < Vec<T>{});
+        return as<Vec<T>>((as<U>(v) ^ sign) - sign);
+    }
+}
+
+template <class T>
+KX_SIMD_INLINE Vec<T> sqrt(Vec<T> v) {
+    return each<Vec<T>>(
+        [](auto x) {
+#if defined KX_SIMD_AVX2
+            if constexpr (sizeof(T) == 4) return (Register<T>)_mm256_sqrt_ps(x);
+            if constexpr (sizeof(T) == 8) return (Register<T>)_mm256_sqrt_pd(x);
+#elif defined KX_SIMD_NEON
+            if constexpr (sizeof(T) == 4) return (Register<T>)vsqrtq_f32(x);
+            if constexpr (sizeof(T) == 8) return (Register<T>)vsqrtq_f64(x);
+#else
+            if constexpr (sizeof(T) == 4) return (Register<T>)_mm_sqrt_ps(x);
+            if constexpr (sizeof(T) == 8) return (Register<T>)_mm_sqrt_pd(x);
+#endif
+        },
+        v);
 }
 
 // ---- Masks ----
 
 template <class T>
-inline bool any(Vec<T> mask) {
+KX_SIMD_INLINE bool any(Vec<T> mask) {
 #ifdef KX_SIMD_AVX2
     return !_mm256_testz_si256((__m256i)mask.part[0], (__m256i)mask.part[0]);
 #else
@@ -284,18 +398,45 @@ inline bool any(Vec<T> mask) {
 #endif
 }
 
+// A bit a lane, that of lane 0 lowest.
+template <class T>
+KX_SIMD_INLINE uint32_t bits(Vec<T> mask) {
+#if defined KX_SIMD_AVX2
+    const __m256i m = (__m256i)mask.part[0];
+    if constexpr (sizeof(T) == 1) return (uint32_t)_mm256_movemask_epi8(m);
+    if constexpr (sizeof(T) == 2)
+        return (uint32_t)_mm_movemask_epi8(_mm_packs_epi16(_mm256_castsi256_si128(m), _mm256_extracti128_si256(m, 1)));
+    if constexpr (sizeof(T) == 4) return (uint32_t)_mm256_movemask_ps((__m256)m);
+    if constexpr (sizeof(T) == 8) return (uint32_t)_mm256_movemask_pd((__m256d)m);
+#elif defined KX_SIMD_NEON
+    const auto a = (uint8x16_t)mask.part[0], b = (uint8x16_t)mask.part[1];
+    const auto bit = (uint8x16_t)vdupq_n_u64(0x8040201008040201);
+    if constexpr (sizeof(T) == 1) {
+        const uint8x16_t sums = vpaddq_u8(a & bit, b & bit), wider = vpaddq_u8(sums, sums);
+        return ((uint32x4_t)vpaddq_u8(wider, wider))[0];
+    }
+    if constexpr (sizeof(T) == 2) {
+        const uint8x8_t sums = vpadd_u8(vget_low_u8(vuzp1q_u8(a, b) & bit), vget_high_u8(vuzp1q_u8(a, b) & bit));
+        const uint8x8_t wider = vpadd_u8(sums, sums);
+        return ((uint16x4_t)vpadd_u8(wider, wider))[0];
+    }
+    if constexpr (sizeof(T) == 4)
+        return vaddvq_u16(vuzp1q_u16((uint16x8_t)a, (uint16x8_t)b) & uint16x8_t{1, 2, 4, 8, 16, 32, 64, 128});
+    if constexpr (sizeof(T) == 8) return vaddvq_u32(vuzp1q_u32((uint32x4_t)a, (uint32x4_t)b) & uint32x4_t{1, 2, 4, 8});
+#else
+    const __m128i a = (__m128i)mask.part[0], b = (__m128i)mask.part[1];
+    if constexpr (sizeof(T) == 1) return (uint32_t)(_mm_movemask_epi8(a) | _mm_movemask_epi8(b) << 16);
+    if constexpr (sizeof(T) == 2) return (uint32_t)_mm_movemask_epi8(_mm_packs_epi16(a, b));
+    if constexpr (sizeof(T) == 4) return (uint32_t)(_mm_movemask_ps((__m128)a) | _mm_movemask_ps((__m128)b) << 4);
+    if constexpr (sizeof(T) == 8) return (uint32_t)(_mm_movemask_pd((__m128d)a) | _mm_movemask_pd((__m128d)b) << 2);
+#endif
+}
+
 // The index of the first lane that is set; the number of lanes if there is none.
 template <class T>
-inline int first(Vec<T> mask) {
-#ifdef KX_SIMD_AVX2
-    const unsigned bits = (unsigned)_mm256_movemask_epi8((__m256i)mask.part[0]);
-    return bits ? __builtin_ctz(bits) / (int)sizeof(T) : Vec<T>::lanes;
-#else
-    const u64x4 words = as<u64x4>(mask);
-    for (int i = 0; i < 4; i++)
-        if (words[i]) return (i * 8 + __builtin_ctzll(words[i]) / 8) / (int)sizeof(T);
-    return Vec<T>::lanes;
-#endif
+KX_SIMD_INLINE int first(Vec<T> mask) {
+    const uint32_t set = bits(mask);
+    return set ? __builtin_ctz(set) : Vec<T>::lanes;
 }
 
 // ---- Widening and narrowing ----
@@ -324,7 +465,7 @@ using Wider = typename WiderOf<T>::type;
 // 16 bytes (or fewer) of 8- or 16-bit lanes to lanes of twice the width.
 #ifdef KX_SIMD_AVX2
 template <class T>
-inline Vec<Wider<T>> widenRegister(__m128i h) {
+KX_SIMD_INLINE Vec<Wider<T>> widenRegister(__m128i h) {
     __m256i r;
     if constexpr (std::is_same_v<T, uint8_t>) r = _mm256_cvtepu8_epi16(h);
     if constexpr (std::is_same_v<T, int8_t>) r = _mm256_cvtepi8_epi16(h);
@@ -334,7 +475,7 @@ inline Vec<Wider<T>> widenRegister(__m128i h) {
 }
 #else
 template <class T>
-inline Vec<Wider<T>> widenRegister(Register<T> h) {
+KX_SIMD_INLINE Vec<Wider<T>> widenRegister(Register<T> h) {
 #ifdef KX_SIMD_NEON
     if constexpr (std::is_same_v<T, uint8_t>) return {{vmovl_u8(vget_low_u8(h)), vmovl_high_u8(h)}};
     if constexpr (std::is_same_v<T, int8_t>) return {{vmovl_s8(vget_low_s8(h)), vmovl_high_s8(h)}};
@@ -351,7 +492,7 @@ inline Vec<Wider<T>> widenRegister(Register<T> h) {
 
 // The first and the second half of the lanes, at twice the width.
 template <class T>
-inline Vec<Wider<T>> widenLow(Vec<T> v) {
+KX_SIMD_INLINE Vec<Wider<T>> widenLow(Vec<T> v) {
 #ifdef KX_SIMD_AVX2
     return widenRegister<T>(_mm256_castsi256_si128((__m256i)v.part[0]));
 #else
@@ -359,7 +500,7 @@ inline Vec<Wider<T>> widenLow(Vec<T> v) {
 #endif
 }
 template <class T>
-inline Vec<Wider<T>> widenHigh(Vec<T> v) {
+KX_SIMD_INLINE Vec<Wider<T>> widenHigh(Vec<T> v) {
 #ifdef KX_SIMD_AVX2
     return widenRegister<T>(_mm256_extracti128_si256((__m256i)v.part[0], 1));
 #else
@@ -367,14 +508,14 @@ inline Vec<Wider<T>> widenHigh(Vec<T> v) {
 #endif
 }
 
-inline f32x8 toFloat(s32x8 v) {
+KX_SIMD_INLINE f32x8 toFloat(s32x8 v) {
     return each<f32x8>([](auto x) { return __builtin_convertvector(x, Register<float>); }, v);
 }
 
 // As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, 32-bit integers
 // and floats to doubles. (32-bit integers to floats are rounded.)
 template <class V, class S>
-inline V loadAs(const S* p) {
+KX_SIMD_INLINE V loadAs(const S* p) {
     using T = typename V::Lane;
     if constexpr (std::is_same_v<T, S>) {
         return load<V>(p);
@@ -409,7 +550,7 @@ inline V loadAs(const S* p) {
 
 // The lanes of a, then those of b, clamped to the range of lanes of half the width.
 template <class V, class S>
-inline V narrow(Vec<S> a, Vec<S> b) {
+KX_SIMD_INLINE V narrow(Vec<S> a, Vec<S> b) {
     using T = typename V::Lane;
     static_assert(sizeof(S) == 2 * sizeof(T));
     if constexpr (std::is_unsigned_v<S>) {  // the narrowing instructions read signed lanes
@@ -452,7 +593,7 @@ inline V narrow(Vec<S> a, Vec<S> b) {
 
 // The same from 32-bit lanes to 8-bit ones, in the order a, b, c, d.
 template <class V>
-inline V narrow(s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
+KX_SIMD_INLINE V narrow(s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
 #ifdef KX_SIMD_AVX2
     const __m256i ab = _mm256_packs_epi32((__m256i)a.part[0], (__m256i)b.part[0]);
     const __m256i cd = _mm256_packs_epi32((__m256i)c.part[0], (__m256i)d.part[0]);
@@ -475,7 +616,7 @@ constexpr bool kFma = false;
 
 // a * b + c, rounded once.
 template <class T>
-inline Vec<T> fma(Vec<T> a, Vec<T> b, Vec<T> c) {
+KX_SIMD_INLINE Vec<T> fma(Vec<T> a, Vec<T> b, Vec<T> c) {
     return each<Vec<T>>(
         [](auto x, auto y, auto z) {
 #if defined KX_SIMD_AVX2
@@ -497,7 +638,7 @@ inline Vec<T> fma(Vec<T> a, Vec<T> b, Vec<T> c) {
 }
 
 // To the nearest integer, halves to the even one. The values must lie in the range of int.
-inline s32x8 nearestInt(f32x8 v) {
+KX_SIMD_INLINE s32x8 nearestInt(f32x8 v) {
     return each<s32x8>(
         [](auto x) {
 #if defined KX_SIMD_AVX2
@@ -514,7 +655,7 @@ inline s32x8 nearestInt(f32x8 v) {
 // The same for any value: clamped to the range of int, and 0 for NaN. With a smaller T this holds once the result has
 // been narrowed to T, which costs less.
 template <class T = int>
-inline s32x8 roundToInt(f32x8 v) {
+KX_SIMD_INLINE s32x8 roundToInt(f32x8 v) {
 #ifdef KX_SIMD_NEON
     return nearestInt(v);
 #else  // too small, too large and NaN all give the smallest int
@@ -530,7 +671,7 @@ inline s32x8 roundToInt(f32x8 v) {
 
 // The first and the second half of the lanes, 32-bit integers or floats, as doubles.
 template <class T>
-inline f64x4 toDoubleLow(Vec<T> v) {
+KX_SIMD_INLINE f64x4 toDoubleLow(Vec<T> v) {
 #if defined KX_SIMD_AVX2
     if constexpr (std::is_same_v<T, float>)
         return {{_mm256_cvtps_pd(_mm256_castps256_ps128(v.part[0]))}};
@@ -541,7 +682,7 @@ inline f64x4 toDoubleLow(Vec<T> v) {
 #endif
 }
 template <class T>
-inline f64x4 toDoubleHigh(Vec<T> v) {
+KX_SIMD_INLINE f64x4 toDoubleHigh(Vec<T> v) {
 #if defined KX_SIMD_AVX2
     if constexpr (std::is_same_v<T, float>)
         return {{_mm256_cvtps_pd(_mm256_extractf128_ps(v.part[0], 1))}};
@@ -553,7 +694,7 @@ inline f64x4 toDoubleHigh(Vec<T> v) {
 }
 
 // The lanes of a, then those of b, rounded to single precision.
-inline f32x8 toFloat(f64x4 a, f64x4 b) {
+KX_SIMD_INLINE f32x8 toFloat(f64x4 a, f64x4 b) {
 #if defined KX_SIMD_AVX2
     return {{_mm256_set_m128(_mm256_cvtpd_ps(b.part[0]), _mm256_cvtpd_ps(a.part[0]))}};
 #else
@@ -568,7 +709,7 @@ inline f32x8 toFloat(f64x4 a, f64x4 b) {
 // range of int, and 0 for NaN.
 enum class Halves { ToEven, AwayFromZero };
 template <Halves H>
-inline s32x8 roundToInt(f64x4 a, f64x4 b) {
+KX_SIMD_INLINE s32x8 roundToInt(f64x4 a, f64x4 b) {
 #ifdef KX_SIMD_NEON
     const auto f = [](auto v) { return vqmovn_s64(H == Halves::ToEven ? vcvtnq_s64_f64(v) : vcvtaq_s64_f64(v)); };
     return {{vcombine_s32(f(a.part[0]), f(a.part[1])), vcombine_s32(f(b.part[0]), f(b.part[1]))}};
@@ -594,7 +735,7 @@ inline s32x8 roundToInt(f64x4 a, f64x4 b) {
 }
 
 // Eight half-precision numbers from (to) memory: widened exactly, rounded to the nearest, halves to the even one.
-inline f32x8 loadFloat16(const float16_t* p) {
+KX_SIMD_INLINE f32x8 loadFloat16(const float16_t* p) {
 #if defined KX_SIMD_AVX2 && defined __F16C__
     return {{_mm256_cvtph_ps(loadRegister<__m128i>(p))}};
 #elif defined KX_SIMD_NEON
@@ -606,7 +747,7 @@ inline f32x8 loadFloat16(const float16_t* p) {
     return load<f32x8>(v);
 #endif
 }
-inline void storeFloat16(float16_t* p, f32x8 v) {
+KX_SIMD_INLINE void storeFloat16(float16_t* p, f32x8 v) {
 #if defined KX_SIMD_AVX2 && defined __F16C__
     _mm_storeu_si128((__m128i*)p, _mm256_cvtps_ph(v.part[0], _MM_FROUND_TO_NEAREST_INT));
 #elif defined KX_SIMD_NEON
@@ -620,7 +761,7 @@ inline void storeFloat16(float16_t* p, f32x8 v) {
 // ---- Order of lanes ----
 
 // Byte i becomes byte index[i] of the same 16 bytes; an index from 128 gives 0. Others above 15 are not allowed.
-inline u8x32 shuffleBytes(u8x32 v, u8x32 index) {
+KX_SIMD_INLINE u8x32 shuffleBytes(u8x32 v, u8x32 index) {
     return each<u8x32>(
         [](auto x, auto i) {
 #if defined KX_SIMD_AVX2
@@ -638,7 +779,7 @@ inline u8x32 shuffleBytes(u8x32 v, u8x32 index) {
 
 // a0 b0 a1 b1 ... of the first or the second half of every 16 bytes.
 template <int Half, class T, int... I>
-inline Vec<T> zip(Vec<T> a, Vec<T> b, std::integer_sequence<int, I...>) {
+KX_SIMD_INLINE Vec<T> zip(Vec<T> a, Vec<T> b, std::integer_sequence<int, I...>) {
     constexpr int n = 16 / sizeof(T), ofB = Vec<T>::partLanes;
     const auto f = [](auto x, auto y) {
         return __builtin_shufflevector(x, y, (I / n * n + Half * n / 2 + I % n / 2 + I % 2 * ofB)...);
@@ -646,16 +787,103 @@ inline Vec<T> zip(Vec<T> a, Vec<T> b, std::integer_sequence<int, I...>) {
     return each<Vec<T>>(f, a, b);
 }
 template <class T>
-inline Vec<T> zipLow(Vec<T> a, Vec<T> b) {
+KX_SIMD_INLINE Vec<T> zipLow(Vec<T> a, Vec<T> b) {
     return zip<0>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
 }
 template <class T>
-inline Vec<T> zipHigh(Vec<T> a, Vec<T> b) {
+KX_SIMD_INLINE Vec<T> zipHigh(Vec<T> a, Vec<T> b) {
     return zip<1>(a, b, std::make_integer_sequence<int, Vec<T>::partLanes>());
 }
 
+// The first or the second half of a, then that of b.
+template <class T>
+KX_SIMD_INLINE Vec<T> lowHalves(Vec<T> a, Vec<T> b) {
+#ifdef KX_SIMD_AVX2
+    return {{(Register<T>)_mm256_permute2x128_si256((__m256i)a.part[0], (__m256i)b.part[0], 0x20)}};
+#else
+    return {{a.part[0], b.part[0]}};
+#endif
+}
+template <class T>
+KX_SIMD_INLINE Vec<T> highHalves(Vec<T> a, Vec<T> b) {
+#ifdef KX_SIMD_AVX2
+    return {{(Register<T>)_mm256_permute2x128_si256((__m256i)a.part[0], (__m256i)b.part[0], 0x31)}};
+#else
+    return {{a.part[1], b.part[1]}};
+#endif
+}
+
+// Lane i becomes lane i + N of v; the first lanes of `after` follow.
+template <int N, class T>
+KX_SIMD_INLINE Vec<T> shiftDown(Vec<T> v, Vec<T> after = {}) {
+    static_assert(0 <= N && N <= Vec<T>::lanes);
+    constexpr int bytes = N * sizeof(T), n = bytes % 16;
+#ifdef KX_SIMD_AVX2
+    const __m256i low = (__m256i)v.part[0], high = (__m256i)after.part[0];
+    const __m256i middle = _mm256_permute2x128_si256(low, high, 0x21);
+    if constexpr (bytes < 16) return {{(Register<T>)_mm256_alignr_epi8(middle, low, n)}};
+    if constexpr (bytes < 32) return {{(Register<T>)_mm256_alignr_epi8(high, middle, n)}};
+    return after;
+#else
+    const Register<T> in[5] = {v.part[0], v.part[1], after.part[0], after.part[1], {}};
+    const auto join = [](auto x, auto y) {
+        if constexpr (n == 0) return x;
+#ifdef KX_SIMD_NEON
+        return (Register<T>)vextq_u8((uint8x16_t)x, (uint8x16_t)y, n);
+#else
+        return (Register<T>)(_mm_srli_si128((__m128i)x, n) | _mm_slli_si128((__m128i)y, 16 - n));
+#endif
+    };
+    return {{join(in[bytes / 16], in[bytes / 16 + 1]), join(in[bytes / 16 + 1], in[bytes / 16 + 2])}};
+#endif
+}
+
+// Lane i becomes lane i - N of v; the last lanes of `before` come first.
+template <int N, class T>
+KX_SIMD_INLINE Vec<T> shiftUp(Vec<T> v, Vec<T> before = {}) {
+    return shiftDown<Vec<T>::lanes - N>(before, v);
+}
+
+// The second half, then the first.
+template <class T>
+KX_SIMD_INLINE Vec<T> swapHalves(Vec<T> v) {
+    return shiftDown<Vec<T>::lanes / 2>(v, v);
+}
+
+// Transposes the n x n lanes in the first halves of the vectors, and those in the second: zips the first vectors with
+// the last until each holds columns.
+template <class T, size_t n>
+KX_SIMD_INLINE void transposeHalves(Vec<T> (&v)[n]) {
+    static_assert(n * sizeof(T) == 16);
+    for (size_t done = 1; done < n; done *= 2) {
+        Vec<T> zipped[n];
+        for (size_t k = 0; k < n / 2; k++) {
+            zipped[2 * k] = zipLow(v[k], v[k + n / 2]);
+            zipped[2 * k + 1] = zipHigh(v[k], v[k + n / 2]);
+        }
+        for (size_t k = 0; k < n; k++) v[k] = zipped[k];
+    }
+}
+
+// Lane i of vector k changes places with lane k of vector i.
+template <class T, size_t n>
+KX_SIMD_INLINE void transpose(Vec<T> (&v)[n]) {
+    static_assert(n == Vec<T>::lanes);
+    Vec<T> low[n / 2], high[n / 2];
+    for (size_t k = 0; k < n / 2; k++) {
+        low[k] = lowHalves(v[k], v[k + n / 2]);
+        high[k] = highHalves(v[k], v[k + n / 2]);
+    }
+    transposeHalves(low);
+    transposeHalves(high);
+    for (size_t k = 0; k < n / 2; k++) {
+        v[k] = low[k];
+        v[k + n / 2] = high[k];
+    }
+}
+
 // The number of bits set in every byte.
-inline u8x32 countBits(u8x32 v) {
+KX_SIMD_INLINE u8x32 countBits(u8x32 v) {
 #ifdef KX_SIMD_NEON
     return each<u8x32>([](auto x) { return vcntq_u8(x); }, v);
 #else
@@ -666,7 +894,7 @@ inline u8x32 countBits(u8x32 v) {
 }
 
 // Lane i becomes lane index[i] of all eight; the low 3 bits of an index count.
-inline f32x8 permute(f32x8 v, u32x8 index) {
+KX_SIMD_INLINE f32x8 permute(f32x8 v, u32x8 index) {
 #if defined KX_SIMD_AVX2
     return {{_mm256_permutevar8x32_ps(v.part[0], (__m256i)index.part[0])}};
 #elif defined KX_SIMD_NEON
@@ -702,7 +930,7 @@ public:
 #endif
     }
 
-    u8x32 operator[](u8x32 index) const {
+    KX_SIMD_INLINE u8x32 operator[](u8x32 index) const {
 #if defined KX_SIMD_AVX2
         u8x32 rest = index & splat<u8x32>(127), low = {}, high = {};
         for (int k = 0; k < 8; k++) {
@@ -740,7 +968,7 @@ private:
 // ---- Sums ----
 
 // The sum of |a - b| over every 8 bytes. With b = 0 the sums of the bytes themselves.
-inline u64x4 sumAbsDiff(u8x32 a, u8x32 b) {
+KX_SIMD_INLINE u64x4 sumAbsDiff(u8x32 a, u8x32 b) {
     return each<u64x4>(
         [](auto x, auto y) {
 #if defined KX_SIMD_AVX2
@@ -755,7 +983,7 @@ inline u64x4 sumAbsDiff(u8x32 a, u8x32 b) {
 }
 
 // a[2i] * b[2i] + a[2i + 1] * b[2i + 1]. Wraps for four times -32768.
-inline s32x8 mulAddPairs(s16x16 a, s16x16 b) {
+KX_SIMD_INLINE s32x8 mulAddPairs(s16x16 a, s16x16 b) {
     return each<s32x8>(
         [](auto x, auto y) {
 #if defined KX_SIMD_AVX2
@@ -768,6 +996,17 @@ inline s32x8 mulAddPairs(s16x16 a, s16x16 b) {
 #endif
         },
         a, b);
+}
+
+// The same for neighbouring bytes, clamped to the range of 16 bits.
+KX_SIMD_INLINE s16x16 mulAddPairs(u8x32 a, s8x32 b) {
+#ifdef KX_SIMD_AVX2
+    return {{(Register<int16_t>)_mm256_maddubs_epi16((__m256i)a.part[0], (__m256i)b.part[0])}};
+#else
+    const s16x16 even = as<s16x16>(as<u16x16>(a) & splat<u16x16>(255)), odd = as<s16x16>(as<u16x16>(a) >> 8);
+    const s16x16 factors = as<s16x16>(b);
+    return addSaturated(even * (factors << 8 >> 8), odd * (factors >> 8));
+#endif
 }
 
 }  // namespace kx::simd
