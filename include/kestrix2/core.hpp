@@ -20,17 +20,20 @@
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/rng.hpp"
 #include "kestrix2/core/stat.hpp"
+#include "kestrix2/core/transforms.hpp"
 
 // The same on raw buffers
 #include "kestrix2/core/hal/arithm.hpp"
 #include "kestrix2/core/hal/channels.hpp"
 #include "kestrix2/core/hal/convert.hpp"
+#include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/hal/norm.hpp"
 

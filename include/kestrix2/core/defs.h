@@ -96,4 +96,18 @@ typedef uint64_t uint64;
 #define KX_16FC3 KX_16FC(3)
 #define KX_16FC4 KX_16FC(4)
 
+/* How `reduce` combines elements. */
+#define KX_REDUCE_SUM 0
+#define KX_REDUCE_AVG 1
+#define KX_REDUCE_MAX 2
+#define KX_REDUCE_MIN 3
+
+/* Flags of covariance matrices: see `calcCovarMatrix`. */
+#define KX_COVAR_SCRAMBLED 0
+#define KX_COVAR_NORMAL 1
+#define KX_COVAR_USE_AVG 2
+#define KX_COVAR_SCALE 4
+#define KX_COVAR_ROWS 8
+#define KX_COVAR_COLS 16
+
 #endif

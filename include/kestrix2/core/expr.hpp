@@ -1,36 +1,196 @@
-// A matrix expression: what an arithmetic operator on arrays returns, computed when it is assigned to an array.
+// Arithmetic on arrays: `D = 2 * A + 3 * B`, `x = A.inv() * b`, `mask = A > 5`.
+//
+// An operator computes nothing. It returns a MatExpr: a kind of operation, up to three operands and the factors.
+// Combining expressions folds factors, added scalars and transpositions into one record where it can, so that most
+// formulas are one pass without a temporary. The value is computed when the expression is assigned to an array or
+// passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
+// `A * 2 - 250` of 200 is 150.
+//
+// An expression shares its operands and sees what is written to them before it is computed.
 #pragma once
 
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
 
-struct MatExpr;
-
-// One kind of expression. A kind holds no data; its one instance serves every expression and thread.
+// One kind of expression: how it is computed, and how it combines with others. A kind holds no data; its one instance
+// serves every expression and thread. Operations write the new expression into `res`.
 class KX_API MatOp {
 public:
     virtual ~MatOp() = default;
-    virtual bool elementWise(const MatExpr& expr) const;
-    virtual void assign(const MatExpr& expr, Mat& m, int type = -1) const = 0;  // -1: the expression's own type
-    virtual Size size(const MatExpr& expr) const;
-    virtual int type(const MatExpr& expr) const;
+
+    virtual bool elementWise(const MatExpr& e) const;  // may it be computed for a part of its operands?
+    virtual void assign(const MatExpr& e, Mat& m, int type = -1) const = 0;  // -1: the expression's own type
+    virtual void roi(const MatExpr& e, const Range& rowRange, const Range& colRange, MatExpr& res) const;
+    virtual void diag(const MatExpr& e, int d, MatExpr& res) const;
+    virtual void augAssignAdd(const MatExpr& e, Mat& m) const;
+    virtual void augAssignSubtract(const MatExpr& e, Mat& m) const;
+    virtual void augAssignMultiply(const MatExpr& e, Mat& m) const;  // the matrix product
+    virtual void augAssignDivide(const MatExpr& e, Mat& m) const;
+    virtual void augAssignAnd(const MatExpr& e, Mat& m) const;
+    virtual void augAssignOr(const MatExpr& e, Mat& m) const;
+    virtual void augAssignXor(const MatExpr& e, Mat& m) const;
+
+    virtual void add(const MatExpr& e1, const MatExpr& e2, MatExpr& res) const;
+    virtual void add(const MatExpr& e, const Scalar& s, MatExpr& res) const;
+    virtual void subtract(const MatExpr& e1, const MatExpr& e2, MatExpr& res) const;
+    virtual void subtract(const Scalar& s, const MatExpr& e, MatExpr& res) const;
+    virtual void multiply(const MatExpr& e1, const MatExpr& e2, MatExpr& res, double scale = 1) const;
+    virtual void multiply(const MatExpr& e, double x, MatExpr& res) const;
+    virtual void divide(const MatExpr& e1, const MatExpr& e2, MatExpr& res, double scale = 1) const;
+    virtual void divide(double x, const MatExpr& e, MatExpr& res) const;
+    virtual void abs(const MatExpr& e, MatExpr& res) const;
+    virtual void transpose(const MatExpr& e, MatExpr& res) const;
+    virtual void matmul(const MatExpr& e1, const MatExpr& e2, MatExpr& res) const;
+    virtual void invert(const MatExpr& e, int method, MatExpr& res) const;
+
+    virtual Size size(const MatExpr& e) const;
+    virtual int type(const MatExpr& e) const;
 };
 
 struct KX_API MatExpr {
-    MatExpr() = default;
+    MatExpr() = default;  // no operation: of size 0 and type -1, can't be computed
+    explicit MatExpr(const Mat& m);
     MatExpr(const MatOp* op_, int flags_, const Mat& a_ = Mat(), const Mat& b_ = Mat(), const Mat& c_ = Mat(),
             double alpha_ = 1, double beta_ = 1, const Scalar& s_ = Scalar())
         : op(op_), flags(flags_), a(a_), b(b_), c(c_), alpha(alpha_), beta(beta_), s(s_) {}
 
-    Size size() const { return op ? op->size(*this) : Size(); }
-    int type() const { return op ? op->type(*this) : -1; }
+    // Of the value; nothing is computed.
+    Size size() const;
+    int type() const;
+
+    // Parts of the value. Where the operation goes element by element, only they will be computed.
+    MatExpr row(int y) const { return (*this)(Range(y, y + 1), Range::all()); }
+    MatExpr col(int x) const { return (*this)(Range::all(), Range(x, x + 1)); }
+    MatExpr diag(int d = 0) const;
+    MatExpr operator()(const Range& rowRange, const Range& colRange) const;
+    MatExpr operator()(const Rect& roi) const {
+        return (*this)(Range(roi.y, roi.y + roi.height), Range(roi.x, roi.x + roi.width));
+    }
+
+    MatExpr t() const;
+    MatExpr inv(int method = DECOMP_LU) const;
+    MatExpr mul(const MatExpr& e, double scale = 1) const;  // element by element
+    MatExpr mul(const Mat& m, double scale = 1) const;
+    Mat cross(const Mat& m) const;
+    double dot(const Mat& m) const;
 
     const MatOp* op = nullptr;
-    int flags = 0;
+    int flags =
+        0;  // what the kind needs to know: an operation's character, a comparison, transposed operands, a method
     Mat a, b, c;
     double alpha = 0, beta = 0;
     Scalar s;
 };
+
+// Sums and differences. A number is the Scalar of its value: it meets the first channel.
+KX_API MatExpr operator+(const Mat& a, const Mat& b);
+KX_API MatExpr operator+(const Mat& m, const Scalar& s);
+KX_API MatExpr operator+(const Scalar& s, const Mat& m);
+KX_API MatExpr operator+(const MatExpr& e, const Mat& m);
+KX_API MatExpr operator+(const Mat& m, const MatExpr& e);
+KX_API MatExpr operator+(const MatExpr& e, const Scalar& s);
+KX_API MatExpr operator+(const Scalar& s, const MatExpr& e);
+KX_API MatExpr operator+(const MatExpr& e1, const MatExpr& e2);
+KX_API MatExpr operator-(const Mat& a, const Mat& b);
+KX_API MatExpr operator-(const Mat& m, const Scalar& s);
+KX_API MatExpr operator-(const Scalar& s, const Mat& m);
+KX_API MatExpr operator-(const MatExpr& e, const Mat& m);
+KX_API MatExpr operator-(const Mat& m, const MatExpr& e);
+KX_API MatExpr operator-(const MatExpr& e, const Scalar& s);
+KX_API MatExpr operator-(const Scalar& s, const MatExpr& e);
+KX_API MatExpr operator-(const MatExpr& e1, const MatExpr& e2);
+KX_API MatExpr operator-(const Mat& m);
+KX_API MatExpr operator-(const MatExpr& e);
+
+// The matrix product (`mul` is the one element by element), and an array times a number.
+KX_API MatExpr operator*(const Mat& a, const Mat& b);
+KX_API MatExpr operator*(const Mat& m, double x);
+KX_API MatExpr operator*(double x, const Mat& m);
+KX_API MatExpr operator*(const MatExpr& e, const Mat& m);
+KX_API MatExpr operator*(const Mat& m, const MatExpr& e);
+KX_API MatExpr operator*(const MatExpr& e, double x);
+KX_API MatExpr operator*(double x, const MatExpr& e);
+KX_API MatExpr operator*(const MatExpr& e1, const MatExpr& e2);
+
+// Quotients, element by element.
+KX_API MatExpr operator/(const Mat& a, const Mat& b);
+KX_API MatExpr operator/(const Mat& m, double x);
+KX_API MatExpr operator/(double x, const Mat& m);
+KX_API MatExpr operator/(const MatExpr& e, const Mat& m);
+KX_API MatExpr operator/(const Mat& m, const MatExpr& e);
+KX_API MatExpr operator/(const MatExpr& e, double x);
+KX_API MatExpr operator/(double x, const MatExpr& e);
+KX_API MatExpr operator/(const MatExpr& e1, const MatExpr& e2);
+
+// 255 where the relation holds for a channel value, else 0, as 8U.
+KX_API MatExpr operator<(const Mat& a, const Mat& b);
+KX_API MatExpr operator<(const Mat& m, double x);
+KX_API MatExpr operator<(double x, const Mat& m);
+KX_API MatExpr operator<=(const Mat& a, const Mat& b);
+KX_API MatExpr operator<=(const Mat& m, double x);
+KX_API MatExpr operator<=(double x, const Mat& m);
+KX_API MatExpr operator==(const Mat& a, const Mat& b);
+KX_API MatExpr operator==(const Mat& m, double x);
+KX_API MatExpr operator==(double x, const Mat& m);
+KX_API MatExpr operator!=(const Mat& a, const Mat& b);
+KX_API MatExpr operator!=(const Mat& m, double x);
+KX_API MatExpr operator!=(double x, const Mat& m);
+KX_API MatExpr operator>=(const Mat& a, const Mat& b);
+KX_API MatExpr operator>=(const Mat& m, double x);
+KX_API MatExpr operator>=(double x, const Mat& m);
+KX_API MatExpr operator>(const Mat& a, const Mat& b);
+KX_API MatExpr operator>(const Mat& m, double x);
+KX_API MatExpr operator>(double x, const Mat& m);
+
+// Bit by bit.
+KX_API MatExpr operator&(const Mat& a, const Mat& b);
+KX_API MatExpr operator&(const Mat& m, const Scalar& s);
+KX_API MatExpr operator&(const Scalar& s, const Mat& m);
+KX_API MatExpr operator|(const Mat& a, const Mat& b);
+KX_API MatExpr operator|(const Mat& m, const Scalar& s);
+KX_API MatExpr operator|(const Scalar& s, const Mat& m);
+KX_API MatExpr operator^(const Mat& a, const Mat& b);
+KX_API MatExpr operator^(const Mat& m, const Scalar& s);
+KX_API MatExpr operator^(const Scalar& s, const Mat& m);
+KX_API MatExpr operator~(const Mat& m);
+
+// The smaller and the larger value, and the magnitude, element by element.
+KX_API MatExpr min(const Mat& a, const Mat& b);
+KX_API MatExpr min(const Mat& m, double x);
+KX_API MatExpr min(double x, const Mat& m);
+KX_API MatExpr max(const Mat& a, const Mat& b);
+KX_API MatExpr max(const Mat& m, double x);
+KX_API MatExpr max(double x, const Mat& m);
+KX_API MatExpr abs(const Mat& m);
+KX_API MatExpr abs(const MatExpr& e);
+
+namespace detail {
+// Computes the expression into m, as `type` or, for -1, as its own.
+KX_API void evaluate(const MatExpr& e, Mat& m, int type = -1);
+}  // namespace detail
+
+inline Mat::Mat(const MatExpr& e) : Mat() { detail::evaluate(e, *this); }
+inline Mat& Mat::operator=(const MatExpr& e) {
+    detail::evaluate(e, *this);
+    return *this;
+}
+
+template <class T>
+Mat_<T>& Mat_<T>::operator=(const MatExpr& e) {
+    const int own = e.type();
+    if (own < 0 || KX_MAT_CN(own) != DataType<T>::channels) return *this = Mat(e);
+    detail::evaluate(e, *this, DataType<T>::type);
+    return *this;
+}
+
+// clang-format off
+template <class T> MatExpr Mat_<T>::zeros(int rows, int cols) { return Mat::zeros(rows, cols, DataType<T>::type); }
+template <class T> MatExpr Mat_<T>::zeros(Size size) { return Mat::zeros(size, DataType<T>::type); }
+template <class T> MatExpr Mat_<T>::ones(int rows, int cols) { return Mat::ones(rows, cols, DataType<T>::type); }
+template <class T> MatExpr Mat_<T>::ones(Size size) { return Mat::ones(size, DataType<T>::type); }
+template <class T> MatExpr Mat_<T>::eye(int rows, int cols) { return Mat::eye(rows, cols, DataType<T>::type); }
+template <class T> MatExpr Mat_<T>::eye(Size size) { return Mat::eye(size, DataType<T>::type); }
+// clang-format on
 
 }  // namespace kx

@@ -26,6 +26,7 @@ namespace kx {
 
 class Mat;
 class UMat;
+struct MatExpr;
 class MatAllocator;
 class _InputArray;
 class _OutputArray;
@@ -43,6 +44,16 @@ enum AccessFlag { READ_ACCESS = 0x1000000, WRITE_ACCESS = 0x2000000, ACCESS_MASK
 constexpr AccessFlag operator|(AccessFlag a, AccessFlag b) { return static_cast<AccessFlag>(int(a) | int(b)); }
 
 enum UMatUsageFlags { USAGE_DEFAULT = 0 };
+
+// How a matrix is decomposed to be inverted or to solve a system with it.
+enum DecompTypes {
+    DECOMP_LU = 0,        // elimination with pivoting
+    DECOMP_SVD = 1,       // singular values: any shape, also singular matrices
+    DECOMP_EIG = 2,       // eigenvalues: symmetric matrices
+    DECOMP_CHOLESKY = 3,  // symmetric positive-definite matrices
+    DECOMP_QR = 4,        // reflections: `solve` only
+    DECOMP_NORMAL = 16    // flag of `solve`: by the normal equations
+};
 
 // The record of one element buffer, shared by the headers that view it.
 struct KX_API UMatData {
@@ -205,6 +216,9 @@ public:
     Mat(int ndims, const int* sizes, int type_, N value) : Mat(ndims, sizes, type_, Scalar(value)) {}
     template <class N, detail::IfNumber<N> = 0>
     Mat(const std::vector<int>& sizes, int type_, N value) : Mat(sizes, type_, Scalar(value)) {}
+    // Two numbers in braces are a Size, width first, as in every other call; more of them are the sizes.
+    template <size_t n, class... Value, std::enable_if_t<n == 2, int> = 0>
+    Mat(const int (&size_)[n], int type_, const Value&... value) : Mat(Size(size_[0], size_[1]), type_, value...) {}
 
     Mat(const Mat& m);
     Mat(Mat&& m) noexcept;
@@ -217,6 +231,16 @@ public:
     Mat(Size size, int type, void* data, size_t step = 0);
     Mat(int ndims, const int* sizes, int type, void* data, const size_t* steps = nullptr);
     Mat(const std::vector<int>& sizes, int type, void* data, const size_t* steps = nullptr);
+    // Over constant data: for reading only, so the array should be constant too.
+    template <class T>
+    Mat(int rows_, int cols_, int type_, const T* data_, size_t step_ = 0)
+        : Mat(rows_, cols_, type_, static_cast<void*>(const_cast<T*>(data_)), step_) {}
+    template <class T>
+    Mat(Size size_, int type_, const T* data_, size_t step_ = 0)
+        : Mat(size_, type_, static_cast<void*>(const_cast<T*>(data_)), step_) {}
+    template <class T>
+    Mat(int ndims, const int* sizes, int type_, const T* data_, const size_t* steps = nullptr)
+        : Mat(ndims, sizes, type_, static_cast<void*>(const_cast<T*>(data_)), steps) {}
 
     // A column of the given elements: a header over them, or a copy, as always of a temporary.
     template <class T>
@@ -229,6 +253,10 @@ public:
     explicit Mat(std::array<T, n>&& elements) : Mat(elements, true) {}
     template <class T, int m, int n>
     explicit Mat(const Matx<T, m, n>& values, bool copyData = true);
+
+    // The value of an expression, computed here. An assignment writes into the buffer if it fits, and so into a view.
+    Mat(const MatExpr& e);
+    Mat& operator=(const MatExpr& e);
 
     // Views. Assigning an array to one only turns the view elsewhere: write into it with `copyTo`, or assign a Scalar.
     Mat(const Mat& m, const Range& rowRange, const Range& colRange = Range::all());
@@ -264,6 +292,10 @@ public:
     void create(Size size, int type);
     void create(int ndims, const int* sizes, int type);
     void create(const std::vector<int>& sizes, int type);
+    template <size_t n, std::enable_if_t<n == 2, int> = 0>
+    void create(const int (&size_)[n], int type_) {
+        create(Size(size_[0], size_[1]), type_);
+    }
     void release();
     void deallocate();
     void copySize(const Mat& m);
@@ -276,7 +308,47 @@ public:
     Mat& operator=(const Scalar& value);
     Mat& setTo(InputArray value);  // a number sets every channel
     Mat& setTo(InputArray value, InputArray mask);
-    Mat cross(InputArray m) const;
+
+    // Constant arrays, as expressions: nothing is allocated or filled before they are assigned.
+    static MatExpr zeros(int rows, int cols, int type);
+    static MatExpr zeros(Size size, int type);
+    static MatExpr zeros(int ndims, const int* sizes, int type);
+    static MatExpr ones(int rows, int cols, int type);  // 1 in the first channel, 0 in the others
+    static MatExpr ones(Size size, int type);
+    static MatExpr ones(int ndims, const int* sizes, int type);
+    static MatExpr eye(int rows, int cols, int type);  // ones on the main diagonal
+    static MatExpr eye(Size size, int type);
+
+    MatExpr t() const;                                  // transposed
+    MatExpr inv(int method = DECOMP_LU) const;          // inverted; `a.inv() * b` solves the system instead
+    MatExpr mul(InputArray m, double scale = 1) const;  // element by element
+    double dot(InputArray m) const;                     // the sum of the products of all channel values
+    Mat cross(InputArray m) const;                      // of vectors of three elements
+
+    // Compound assignment, in place. `*=` with an array or an expression is the matrix product; all others go element
+    // by element. A number to add or to combine bits with is a Scalar: it meets the first channel only.
+    Mat& operator+=(const Mat& m);
+    Mat& operator+=(const Scalar& s);
+    Mat& operator+=(const MatExpr& e);
+    Mat& operator-=(const Mat& m);
+    Mat& operator-=(const Scalar& s);
+    Mat& operator-=(const MatExpr& e);
+    Mat& operator*=(const Mat& m);
+    Mat& operator*=(double x);
+    Mat& operator*=(const MatExpr& e);
+    Mat& operator/=(const Mat& m);
+    Mat& operator/=(double x);
+    Mat& operator/=(const MatExpr& e);
+    Mat& operator&=(const Mat& m);
+    Mat& operator&=(const Scalar& s);
+    Mat& operator&=(const MatExpr& e);
+    Mat& operator|=(const Mat& m);
+    Mat& operator|=(const Scalar& s);
+    Mat& operator|=(const MatExpr& e);
+    Mat& operator^=(const Mat& m);
+    Mat& operator^=(const Scalar& s);
+    Mat& operator^=(const MatExpr& e);
+
     UMat getUMat(AccessFlag access, UMatUsageFlags usage = USAGE_DEFAULT) const;
 
     // Growth along the first dimension; there is usually room behind the last row.
@@ -285,7 +357,7 @@ public:
     void resize(size_t nelems);
     void resize(size_t nelems, const Scalar& value);
     void push_back_(const void* elem);
-    template <class T>
+    template <class T, int = DataType<T>::type>
     void push_back(const T& elem);
     void push_back(const Mat& elems);
     void pop_back(size_t nelems = 1);
@@ -466,11 +538,12 @@ public:
     Mat_(int rows, int cols, const T& value);
     explicit Mat_(Size size_) : Mat(size_, DataType<T>::type) {}
     Mat_(Size size_, const T& value) : Mat_(size_.height, size_.width, value) {}
-    template <class U, class = std::enable_if_t<std::is_same_v<T, U>>>  // a pointer, not the number 0
+    template <class U, class = std::enable_if_t<std::is_same_v<const T, const U>>>  // a pointer, not the number 0
     Mat_(int rows_, int cols_, U* data_, size_t step_ = 0) : Mat(rows_, cols_, DataType<T>::type, data_, step_) {}
     Mat_(std::initializer_list<std::initializer_list<T>> values);  // row by row
     Mat_(const Mat& m) : Mat_() { *this = m; }
     Mat_(Mat&& m) : Mat_() { *this = std::move(m); }
+    Mat_(const MatExpr& e) : Mat_() { *this = e; }
     explicit Mat_(const std::vector<T>& elements, bool copyData = false) : Mat(elements, copyData) {}
     explicit Mat_(std::vector<T>&& elements) : Mat(elements, true) {}
     Mat_(const Mat_& m, const Range& rowRange, const Range& colRange = Range::all()) : Mat(m, rowRange, colRange) {}
@@ -479,7 +552,8 @@ public:
     Mat_(Mat_&&) = default;
     Mat_& operator=(const Mat_&) = default;
     Mat_& operator=(Mat_&&) = default;
-    Mat_& operator=(const Mat& m);  // shares an array of the same type, converts one of another depth
+    Mat_& operator=(const Mat& m);      // shares an array of the same type, converts one of another depth
+    Mat_& operator=(const MatExpr& e);  // computes in this type where the operation can, as in `Mat_<float>(bytes / 3)`
     Mat_& operator=(const Scalar& value) {
         Mat::operator=(value);
         return *this;
@@ -489,6 +563,13 @@ public:
     void create(Size size_) { Mat::create(size_, DataType<T>::type); }
     void push_back(const T& elem) { Mat::push_back(elem); }
     void push_back(const Mat& elems) { Mat::push_back(elems); }
+    static MatExpr zeros(int rows, int cols);
+    static MatExpr zeros(Size size);
+    static MatExpr ones(int rows, int cols);
+    static MatExpr ones(Size size);
+    static MatExpr eye(int rows, int cols);
+    static MatExpr eye(Size size);
+
     Mat_ clone() const { return Mat_(Mat::clone()); }
     Mat_ row(int y) const { return Mat_(*this, Range(y, y + 1)); }
     Mat_ col(int x) const { return Mat_(*this, Range::all(), Range(x, x + 1)); }
@@ -517,3 +598,5 @@ public:
 }  // namespace kx
 
 #include "kestrix2/core/mat.inl.hpp"
+
+#include "kestrix2/core/expr.hpp"

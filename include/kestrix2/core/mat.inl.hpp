@@ -227,7 +227,7 @@ const T& Mat::element(const Vec<int, n>& idx) const {
     return element<T>(idx.val);
 }
 
-template <class T>
+template <class T, int>
 void Mat::push_back(const T& elem) {
     if (!data) {
         *this = Mat(1, 1, DataType<T>::type, const_cast<T*>(&elem)).clone();

@@ -1,4 +1,4 @@
-// Whole matrices: transposing, joining, diagonals.
+// Whole matrices: transposing, joining, diagonals, sorting, sums of rows and columns.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"
@@ -25,5 +25,17 @@ KX_API Scalar trace(InputArray mtx);
 
 // Copies the upper triangle of a square array onto the lower one, or the lower onto the upper.
 KX_API void completeSymm(InputOutputArray mtx, bool lowerToUpper = false);
+
+// Flags of a sort: one of each pair.
+enum SortFlags { SORT_BY_ROW = 0, SORT_BY_COLUMN = 1, SORT_ASCEND = 0, SORT_DESCEND = 16 };
+
+// Sorts every row, or every column, of an array of one channel by itself. `sortIdx` leaves the values and gives the
+// places they come from, as 32S.
+KX_API void sort(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | SORT_ASCEND);
+KX_API void sortIdx(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | SORT_ASCEND);
+
+// Combines all rows into one (dim 0), or all columns into one (dim 1), channel by channel. `op` is KX_REDUCE_SUM, _AVG,
+// _MAX or _MIN. `dtype` gives the depth of the result, -1 that of the array; sums of 8U need 32S, 32F or 64F.
+KX_API void reduce(InputArray src, OutputArray dst, int dim, int op, int dtype = -1);
 
 }  // namespace kx

@@ -2,8 +2,8 @@
 //
 // A value is the pattern of an IEEE 754 number of 32 or 64 bits, subnormal numbers included. Every operation is exact
 // or rounded once, to the nearest number and halves to the even one; nothing raises, and there are no modes or flags.
-// Native numbers convert explicitly, so that no expression leaves or enters software arithmetic unseen; integers may
-// take part as they are, as in `x < 0`.
+// Native numbers convert explicitly, so that no expression leaves or enters software arithmetic unseen; integers and
+// the other width may take part as they are, as in `x < 0`. The left operand gives the type of the result.
 #pragma once
 
 #include <type_traits>
@@ -33,7 +33,7 @@ public:
     constexpr Bits bits() const { return bits_; }
 
     constexpr explicit operator Native() const { return __builtin_bit_cast(Native, bits_); }
-    explicit operator Other() const;
+    operator Other() const;  // to the nearest number
 
     constexpr SoftFloat operator-() const { return fromBits(bits_ ^ Bits(1) << (sizeof(Bits) * 8 - 1)); }
     SoftFloat operator+(const SoftFloat& b) const;

@@ -67,8 +67,10 @@ public:
     UMat& operator=(const Scalar& value);
     UMat& setTo(InputArray value);
     UMat& setTo(InputArray value, InputArray mask);
-    UMat t() const;                                  // transposed
+    UMat t() const;  // transposed
+    UMat inv(int method = DECOMP_LU) const;
     UMat mul(InputArray m, double scale = 1) const;  // element by element
+    double dot(InputArray m) const;
 
     static UMat zeros(int rows, int cols, int type);
     static UMat zeros(Size size, int type);

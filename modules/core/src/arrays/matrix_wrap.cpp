@@ -323,12 +323,7 @@ size_t _InputArray::step(int i) const {
 
 namespace {
 
-Mat evaluate(const void* obj) {
-    const MatExpr& e = *static_cast<const MatExpr*>(obj);
-    Mat m;
-    e.op->assign(e, m, -1);
-    return m;
-}
+Mat evaluate(const void* obj) { return *static_cast<const MatExpr*>(obj); }
 
 Mat bits(const std::vector<bool>& v) {
     Mat m;
@@ -500,8 +495,7 @@ void _InputArray::copyTo(const _OutputArray& dst) const {
             return dst.release();
         case MAT_EXPR:
             if (dst.kind() == MAT && !dst.fixedSize() && !dst.fixedType()) {
-                const MatExpr& e = *static_cast<const MatExpr*>(obj);
-                return e.op->assign(e, dst.getMatRef(), -1);
+                return detail::evaluate(*static_cast<const MatExpr*>(obj), dst.getMatRef());
             }
             return evaluate(obj).copyTo(dst);
         case MAT:
@@ -845,18 +839,5 @@ void assignList(int kind, void* obj, const std::vector<From>& v) {
 
 void _OutputArray::assign(const std::vector<Mat>& v) const { assignList(kind(), obj, v); }
 void _OutputArray::assign(const std::vector<UMat>& v) const { assignList(kind(), obj, v); }
-
-// The parts of an expression that every kind shares.
-
-bool MatOp::elementWise(const MatExpr&) const { return false; }
-
-namespace {
-
-const Mat& firstOperand(const MatExpr& e) { return !e.a.empty() ? e.a : !e.b.empty() ? e.b : e.c; }
-
-}  // namespace
-
-Size MatOp::size(const MatExpr& expr) const { return firstOperand(expr).size(); }
-int MatOp::type(const MatExpr& expr) const { return firstOperand(expr).type(); }
 
 }  // namespace kx
