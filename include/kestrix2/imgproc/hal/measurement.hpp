@@ -20,3 +20,6 @@ extern template KX_API void findSecondPoint(const Point* pts, int i, Point2f& ce
 extern template KX_API void findSecondPoint(const Point2f* pts, int i, Point2f& center, float& radius);
 
 }  // namespace kx
+
+// v, from -256 to 512, clamped to 0..255, at 256 + v.
+extern "C" KX_API const uchar ikxSaturate8u_kx[769];

@@ -1,0 +1,84 @@
+// Finding objects of one kind, such as faces, with a trained cascade: many quick tests in stages, of which most places
+// in an image fail the first.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "kestrix2/core/algorithm.hpp"
+#include "kestrix2/core/proxies.hpp"
+
+namespace kx {
+
+// What stands behind a `CascadeClassifier`, which describes the operations.
+class KX_API BaseCascadeClassifier : public Algorithm {
+public:
+    class KX_API MaskGenerator {
+    public:
+        virtual ~MaskGenerator() = default;
+        virtual Mat buildMask(const Mat& grayImage) = 0;
+    };
+
+    bool empty() const override = 0;
+    virtual bool load(const std::string& filename) = 0;
+    virtual void detectMultiScale(InputArray image, std::vector<Rect>& objects, double scaleFactor, int minNeighbors,
+                                  int flags, Size minSize, Size maxSize) = 0;
+    virtual void detectMultiScale(InputArray image, std::vector<Rect>& objects, std::vector<int>& numDetections,
+                                  double scaleFactor, int minNeighbors, int flags, Size minSize, Size maxSize) = 0;
+    virtual void detectMultiScale(InputArray image, std::vector<Rect>& objects, std::vector<int>& rejectLevels,
+                                  std::vector<double>& levelWeights, double scaleFactor, int minNeighbors, int flags,
+                                  Size minSize, Size maxSize, bool outputRejectLevels) = 0;
+    virtual bool isOldFormatCascade() const = 0;
+    virtual Size getOriginalWindowSize() const = 0;
+    virtual int getFeatureType() const = 0;
+    virtual void* getOldCascade() = 0;
+    virtual void setMaskGenerator(const Ptr<MaskGenerator>& generator) = 0;
+    virtual Ptr<MaskGenerator> getMaskGenerator() = 0;
+};
+KX_API Ptr<BaseCascadeClassifier::MaskGenerator> createFaceDetectionMaskGenerator();  // there is none: null
+
+class KX_API CascadeClassifier {
+public:
+    CascadeClassifier();
+    explicit CascadeClassifier(const std::string& filename);  // `empty()` tells whether it was loaded
+    ~CascadeClassifier();
+
+    bool empty() const;
+    // From a file, or from a node of one. False if it holds no valid cascade; the classifier is empty then.
+    bool load(const std::string& filename);
+    bool read(const FileNode& node);
+
+    // The objects in an 8U image of 1, 3 or 4 channels. The size looked for grows from `minSize` to `maxSize` (empty:
+    // up to the whole image) by `scaleFactor` at a time; smaller factors find more and take longer. An object counts
+    // when more than `minNeighbors` places around it pass. `flags` has no effect.
+    void detectMultiScale(InputArray image, std::vector<Rect>& objects, double scaleFactor = 1.1, int minNeighbors = 3,
+                          int flags = 0, Size minSize = Size(), Size maxSize = Size());
+    // The same, and how many places passed.
+    void detectMultiScale(InputArray image, std::vector<Rect>& objects, std::vector<int>& numDetections,
+                          double scaleFactor = 1.1, int minNeighbors = 3, int flags = 0, Size minSize = Size(),
+                          Size maxSize = Size());
+    // The same, and with `outputRejectLevels` the stage that each object reached and its sum there: how sure it is.
+    void detectMultiScale(InputArray image, std::vector<Rect>& objects, std::vector<int>& rejectLevels,
+                          std::vector<double>& levelWeights, double scaleFactor = 1.1, int minNeighbors = 3,
+                          int flags = 0, Size minSize = Size(), Size maxSize = Size(), bool outputRejectLevels = false);
+
+    bool isOldFormatCascade() const;     // always false
+    Size getOriginalWindowSize() const;  // the smallest objects it can find
+    int getFeatureType() const;          // 0 Haar-like features, 1 local binary patterns
+    void* getOldCascade();               // always null
+    void setMaskGenerator(const Ptr<BaseCascadeClassifier::MaskGenerator>& generator);
+    Ptr<BaseCascadeClassifier::MaskGenerator> getMaskGenerator();
+
+    // Rewrites a file in the older layout.
+    static bool convert(const String& oldCascade, const String& newCascade);
+
+private:
+    Ptr<BaseCascadeClassifier> impl;
+};
+
+namespace haar_cvt {
+// The same for a node of a file. False, with nothing written, if it has no window size.
+KX_API bool convert(const FileNode& oldRoot, FileStorage& newStorage);
+}  // namespace haar_cvt
+
+}  // namespace kx

@@ -1,0 +1,28 @@
+// One rectangle for each object out of the many that a detector reports around it.
+#pragma once
+
+#include <vector>
+
+#include "kestrix2/core/types.hpp"
+
+namespace kx {
+
+// Replaces rectangles of similar place and size by their mean, and drops groups of `groupThreshold` or fewer, as well
+// as those within a larger group. `eps` is the tolerance relative to the size. A threshold of 0 changes nothing.
+//
+// `weights` receives the number of rectangles in each group. Reject levels and level weights, one for each rectangle,
+// are replaced by the highest level in each group and its largest weight.
+KX_API void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, double eps = 0.2);
+KX_API void groupRectangles(std::vector<Rect>& rectList, std::vector<int>& weights, int groupThreshold,
+                            double eps = 0.2);
+KX_API void groupRectangles(std::vector<Rect>& rectList, std::vector<int>& rejectLevels,
+                            std::vector<double>& levelWeights, int groupThreshold, double eps = 0.2);
+KX_API void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, double eps, std::vector<int>* weights,
+                            std::vector<double>* levelWeights);
+
+// For weighted rectangles at several scales: moves each to where they are densest, and keeps the places with a density
+// above the threshold. `winDetSize` is the size at scale 1.
+KX_API void groupRectangles_meanshift(std::vector<Rect>& rectList, std::vector<double>& foundWeights,
+                                      std::vector<double>& foundScales, double detectThreshold, Size winDetSize);
+
+}  // namespace kx

@@ -1,0 +1,61 @@
+// Damage repaired, parts blended in or recoloured, and pictures that look drawn or painted.
+//
+// Images are BGR of 8U unless said otherwise. A mask is not 0 where something is to happen; an empty one is the whole
+// image.
+#pragma once
+
+#include "kestrix2/core/proxies.hpp"
+
+namespace kx {
+
+enum InpaintMethods {
+    INPAINT_NS = 0,    // continues lines of equal brightness, as flowing water does
+    INPAINT_TELEA = 1  // continues the colours, from the border inwards
+};
+
+// Fills what the mask marks from the pixels within `inpaintRadius` (1 to 100) around it. For one channel of 8U, 16U or
+// 32F, or 3 of 8U.
+KX_API void inpaint(InputArray src, InputArray inpaintMask, OutputArray dst, double inpaintRadius = 3,
+                    int flags = INPAINT_TELEA);
+
+enum SeamlessCloneFlags {
+    CLONE_PLAIN = 1,      // the details of the source
+    CLONE_MIXED = 2,      // of source and destination, whichever are stronger: for things one looks through
+    CLONE_MONOCHROME = 3  // the details of the source without its colours
+};
+
+// Puts the masked part of `src` into `dst`, centred at `p`, in colours that fit its new surroundings.
+KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point p, OutputArray blend,
+                          int flags = CLONE_PLAIN);
+
+// Changes within the mask that leave no edge around it: colours multiplied; strong differences of light made weaker and
+// faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
+KX_API void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul = 1, float green_mul = 1,
+                        float blue_mul = 1);
+KX_API void illuminationChange(InputArray src, InputArray mask, OutputArray dst, float alpha = 0.2f, float beta = 0.4f);
+KX_API void textureFlattening(InputArray src, InputArray mask, OutputArray dst, float low_threshold = 30,
+                              float high_threshold = 60, int kernel_size = 3);
+
+enum EdgePreservingFilters {
+    FILTER_RECURSIVE = 1,  // fast
+    FILTER_NORMALIZED = 2  // smooths flat parts more evenly
+};
+
+// Smooths what lies between edges. `sigma_s` tells how far, in pixels, `sigma_r` from 0 to 1 how large a difference is
+// no edge yet; here and below.
+KX_API void edgePreservingFilter(InputArray src, OutputArray dst, int flags = FILTER_RECURSIVE, float sigma_s = 60,
+                                 float sigma_r = 0.4f);
+
+// A pencil drawing, in gray and in colour; a larger `shade_factor` is brighter.
+KX_API void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigma_s = 60, float sigma_r = 0.1f,
+                         float shade_factor = 0.02f);
+
+// Flat colours and dark outlines.
+KX_API void stylization(InputArray src, OutputArray dst, float sigma_s = 60, float sigma_r = 0.4f);
+
+// Details made stronger; and a gray image that keeps colours apart, with the source in that lightness. Both need the
+// Lab colour space, which `cvtColor` doesn't have, and raise its error -206.
+KX_API void detailEnhance(InputArray src, OutputArray dst, float sigma_s = 10, float sigma_r = 0.2f);
+KX_API void decolor(InputArray src, OutputArray grayscale, OutputArray color_boost);
+
+}  // namespace kx
