@@ -1,0 +1,71 @@
+// What all functions over C headers share: telling the kinds apart, where the elements of an image lie, and results
+// that must reach the caller.
+#pragma once
+
+#include <memory>
+
+#include "kestrix2/core/error.hpp"
+#include "kestrix2/core/legacy.hpp"
+
+namespace kx {
+
+namespace Error {
+enum LegacyCode { BadHeader = -9, BadOrigin = -20, BadAlign = -21, BadRegion = -25 };
+}
+
+// What the first word of a header says: its upper half, or the whole word for an image.
+template <class Header>
+constexpr unsigned kindWord = 0;
+template <>
+inline constexpr unsigned kindWord<KxMat> = 0x42420000;
+template <>
+inline constexpr unsigned kindWord<KxMatND> = 0x42430000;
+template <>
+inline constexpr unsigned kindWord<KxSparseMat> = 0x42440000;
+template <>
+inline constexpr unsigned kindWord<KxSet> = 0x42980000;
+template <>
+inline constexpr unsigned kindWord<KxSeq> = 0x42990000;
+template <>
+inline constexpr unsigned kindWord<ZebImage> = sizeof(ZebImage);
+
+// The array as a header of this kind; null if it is of another, or null itself. (Functions in C return what they take
+// as constant, so this one drops it.)
+template <class Header>
+Header* as(const KxArr* arr) {
+    constexpr unsigned word = kindWord<Header>, mask = word >> 16 ? 0xFFFF0000 : ~0u;
+    const bool fits = arr && (*static_cast<const unsigned*>(arr) & mask) == word;
+    return fits ? static_cast<Header*>(const_cast<KxArr*>(arr)) : nullptr;
+}
+
+constexpr const char* unsupportedArray = "unrecognized or unsupported array type";
+
+inline bool hasElements(const KxMat* mat) { return mat->rows > 0 && mat->cols > 0; }
+
+// The caller's array as the result of an operation. One that doesn't fit would get a new buffer, which the caller never
+// sees: check `arrived` after every operation that the checks before it don't bind to the array's size and type.
+class ResultMat : public Mat {
+public:
+    explicit ResultMat(KxArr* arr, int coiMode = 0, const char* function = __builtin_FUNCTION())
+        : Mat(kxarrToMat(arr, false, true, coiMode)), place_(data) {
+        KX_RequireIn(function, !u, Error::AssertionFailed, "The destination is a sequence of several blocks");
+    }
+    bool arrived() const { return data == place_; }
+
+private:
+    const uchar* place_;
+};
+
+struct FreeBlock {
+    void operator()(void* block) const { kxFree_(block); }
+};
+
+// A C structure until it is complete and its caller owns it.
+template <class T>
+using Block = std::unique_ptr<T, FreeBlock>;
+template <class T>
+Block<T> allocate(size_t size = sizeof(T)) {
+    return Block<T>(static_cast<T*>(kxAlloc(size)));
+}
+
+}  // namespace kx
