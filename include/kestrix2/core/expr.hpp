@@ -9,6 +9,8 @@
 // An expression shares its operands and sees what is written to them before it is computed.
 #pragma once
 
+#include <utility>
+
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
@@ -51,9 +53,16 @@ public:
 struct KX_API MatExpr {
     MatExpr() = default;  // no operation: of size 0 and type -1, can't be computed
     explicit MatExpr(const Mat& m);
-    MatExpr(const MatOp* op_, int flags_, const Mat& a_ = Mat(), const Mat& b_ = Mat(), const Mat& c_ = Mat(),
-            double alpha_ = 1, double beta_ = 1, const Scalar& s_ = Scalar())
-        : op(op_), flags(flags_), a(a_), b(b_), c(c_), alpha(alpha_), beta(beta_), s(s_) {}
+    MatExpr(const MatOp* op_, int flags_, Mat a_ = Mat(), Mat b_ = Mat(), Mat c_ = Mat(), double alpha_ = 1,
+            double beta_ = 1, const Scalar& s_ = Scalar())
+        : op(op_),
+          flags(flags_),
+          a(std::move(a_)),
+          b(std::move(b_)),
+          c(std::move(c_)),
+          alpha(alpha_),
+          beta(beta_),
+          s(s_) {}
 
     // Of the value; nothing is computed.
     Size size() const;

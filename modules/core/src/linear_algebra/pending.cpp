@@ -1,0 +1,10 @@
+// Declared, but not built yet.
+#include "kestrix2/core/linear_algebra.hpp"
+
+namespace kx {
+
+double Mat::dot(InputArray) const { KX_Error(Error::NotImplemented, ""); }
+double invert(InputArray, OutputArray, int) { KX_Error(Error::NotImplemented, ""); }
+bool solve(InputArray, InputArray, OutputArray, int) { KX_Error(Error::NotImplemented, ""); }
+
+}  // namespace kx

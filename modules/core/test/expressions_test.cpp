@@ -1,0 +1,194 @@
+#include "kestrix2/core/expr.hpp"
+
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+const Scalar colour(1, 2, 3);
+
+// A formula, and the one operation that computes it.
+struct Formula {
+    const char* text;
+    MatExpr (*build)(const Mat& a, const Mat& b);
+    void (*compute)(const Mat& a, const Mat& b, Mat& dst);
+};
+#define FORMULA(expression, operation)                         \
+    {                                                          \
+#expression, [](const Mat& a, const Mat& b) -> MatExpr {     \
+            (void)a, (void)b;                                        \
+            return expression;                                       \
+        },                                                           \
+            [](const Mat& a, const Mat& b, Mat& dst) {               \
+                (void)a, (void)b;                                    \
+                operation;                                           \
+            } \
+    }
+
+const Formula elementWise[] = {
+    FORMULA(a + b, add(a, b, dst)),
+    FORMULA(a - b, subtract(a, b, dst)),
+    FORMULA(-a + b, subtract(b, a, dst)),
+    FORMULA(a + 2 * b, scaleAdd(b, 2, a, dst)),
+    FORMULA(a * 0.5 + b, scaleAdd(a, 0.5, b, dst)),
+    FORMULA(2 * a - b * 3, addWeighted(a, 2, b, -3, 0, dst)),
+    FORMULA((a + b + 5) * 0.5, addWeighted(a, 0.5, b, 0.5, 2.5, dst)),
+    FORMULA(a + colour - (b - colour), (subtract(a, b, dst), add(dst, Scalar(2, 4, 6), dst))),
+    FORMULA(a * 2 - 250, a.convertTo(dst, -1, 2, -250)),
+    FORMULA(a + 5, add(a, Scalar(5), dst)),
+    FORMULA(5 - a, subtract(Scalar(5), a, dst)),
+    FORMULA(2 * (colour - a), (a.convertTo(dst, -1, -2), add(dst, Scalar(2, 4, 6), dst))),
+    FORMULA(a / 4, a.convertTo(dst, -1, 0.25)),
+    FORMULA(12 / (3 / a), a.convertTo(dst, -1, 4)),
+    FORMULA(90 / (2 * a), divide(45, a, dst)),
+    FORMULA(3 * a / (2 * b), divide(a, b, dst, 1.5)),
+    FORMULA((2 / a) / (4 / b), divide(b, a, dst, 0.5)),
+    FORMULA((3 / a).mul(2 * b, 2), divide(b, a, dst, 12)),
+    FORMULA((a * 3).mul(2 / b), divide(a, b, dst, 6)),
+    FORMULA(b / (2 / a), multiply(b, a, dst, 0.5)),
+    FORMULA(a.mul(b * 0.25, 0.5) / 2, multiply(a, b, dst, 0.0625)),
+    FORMULA(abs(b - a), absdiff(a, b, dst)),
+    FORMULA(abs(colour - a), absdiff(a, colour, dst)),
+    FORMULA(abs(a - b + 5), addWeighted(a, 1, b, -1, 5, dst); absdiff(dst, Scalar(), dst)),
+    FORMULA(min(a, b), min(a, b, dst)),
+    FORMULA(max(100, a), max(a, 100, dst)),
+};
+
+const Formula masks[] = {
+    FORMULA(a < b, compare(a, b, dst, CMP_LT)),
+    FORMULA(100 <= a, compare(a, 100, dst, CMP_GE)),
+    FORMULA(a != b, compare(a, b, dst, CMP_NE)),
+    FORMULA(~a | (b & Scalar::all(12)), bitwise_and(b, Scalar::all(12), dst); Mat n; bitwise_not(a, n);
+            bitwise_or(n, dst, dst)),
+    FORMULA(colour ^ a, bitwise_xor(a, colour, dst)),
+};
+
+const Formula products[] = {
+    FORMULA(a * b, gemm(a, b, 1, noArray(), 0, dst)),
+    FORMULA(2 * a.t() * (b.t() * 3), gemm(a, b, 6, noArray(), 0, dst, GEMM_1_T | GEMM_2_T)),
+    FORMULA(a* b + a, gemm(a, b, 1, a, 1, dst)),
+    FORMULA(2 * b.t() - a * b, gemm(a, b, -1, b, 2, dst, GEMM_3_T)),
+    FORMULA((a * b - a.t() * 2) * 0.5, gemm(a, b, 0.5, a, -1, dst, GEMM_3_T)),
+    FORMULA((a.t() * b + a).t(), gemm(b, a, 1, a, 1, dst, GEMM_1_T | GEMM_3_T)),
+    FORMULA(a.t() * 0.5, (transpose(a, dst), dst.convertTo(dst, -1, 0.5))),
+    FORMULA((2 * a.t()).t(), a.convertTo(dst, -1, 2)),
+    FORMULA((a * b) * (a * b), gemm(a, b, 1, noArray(), 0, dst); gemm(dst, dst, 1, noArray(), 0, dst)),
+};
+
+// Whole numbers, so that the order of a sum makes no difference.
+Mat numbers(int rows, int cols, int type, unsigned seed) {
+    Mat m;
+    noise({rows, cols}, KX_8UC(KX_MAT_CN(type)), seed).convertTo(m, type);
+    return m;
+}
+
+template <size_t n>
+void check(const Formula (&formulas)[n], const Mat& a, const Mat& b) {
+    for (const auto& [text, build, compute] : formulas) {
+        SCOPED_TRACE(testing::Message() << text << ", type " << a.type());
+        Mat expected;
+        compute(a, b, expected);
+        const MatExpr e = build(a, b);
+        EXPECT_EQ(e.size(), expected.size());
+        EXPECT_EQ(e.type(), expected.type());
+        EXPECT_TRUE(same(e, expected));
+        EXPECT_TRUE(same(e(Rect(1, 0, 2, 3)), expected(Rect(1, 0, 2, 3))));
+        EXPECT_TRUE(same(e.diag(1), expected.diag(1)));
+
+        // In place of an operand, and into a buffer that fits.
+        Mat around = noise({a.rows + 2, a.cols + 2}, expected.type()), view = inner(around);
+        const Mat left = around.col(0).clone();
+        view = build(a, b);
+        EXPECT_TRUE(same(inner(around), expected) && same(around.col(0), left));
+        Mat x = a.clone(), y = b.clone();
+        x = build(x, b);
+        y = build(a, y);
+        EXPECT_TRUE(same(x, expected) && same(y, expected));
+    }
+}
+
+}  // namespace
+
+TEST(Expressions, AreOneOperation) {
+    for (int type : {KX_8UC1, KX_8UC3, KX_16SC3, KX_32FC3, KX_64FC1}) {
+        const Mat a = numbers(5, 7, type, 1), b = numbers(5, 7, type, 2);
+        check(elementWise, a, b);
+        check(masks, a, b);
+    }
+    for (int type : {KX_32F, KX_64F, KX_32FC2}) check(products, numbers(4, 4, type, 1), numbers(4, 4, type, 2));
+}
+
+TEST(Expressions, OfTheSameArraySaturateOnce) {
+    const Mat a(1, 1, KX_8U, 200);
+    EXPECT_EQ(Mat(a * 2 - 250).at<uchar>(0), 150);
+    Mat_<float> f = a + 100, known(1, 1);
+    known = a + 100;
+    EXPECT_EQ(f(0), 300) << "computed in the type asked for";
+    EXPECT_EQ(known(0), 300);
+    EXPECT_EQ((Mat_<double>(a / 400)(0)), 0.5);
+    EXPECT_EQ((Mat_<float>(a + a)(0)), 255) << "a sum of bytes is one";
+}
+
+TEST(Expressions, MakeConstantArrays) {
+    const int sizes[] = {2, 3, 4};
+    const struct {
+        MatExpr e;
+        Mat expected;
+    } cases[] = {
+        {Mat::zeros(3, 4, KX_16S) * 7, Mat(3, 4, KX_16S, 0)},
+        {Mat::ones(Size(4, 3), KX_8UC3) * 5, Mat(3, 4, KX_8UC3, Scalar(5))},
+        {Mat::ones(3, sizes, KX_32F) / 2, Mat(3, sizes, KX_32F, 0.5)},
+        {5 * Mat_<int>::eye(2, 3), Mat_<int>{{5, 0, 0}, {0, 5, 0}}},
+        {Mat::eye(2, 2, KX_32F) + Mat_<float>{{1, 2}, {3, 4}}, Mat_<float>{{2, 2}, {3, 5}}},
+        {Mat::zeros(0, 3, KX_8U), Mat(0, 3, KX_8U)},
+    };
+    for (const auto& [e, expected] : cases) {
+        EXPECT_EQ(e.size(), expected.size());
+        Mat m(expected.dims, expected.size.p, expected.type(), 9);
+        const uchar* const buffer = m.data;
+        m = e;
+        EXPECT_TRUE(same(m, expected));
+        EXPECT_EQ(m.data, buffer);
+    }
+    EXPECT_ERROR(-2, "Invalid matrix initializer type", Mat(MatExpr(cases[0].e.op, 'I', Mat(3, sizes, KX_8U))));
+}
+
+TEST(Expressions, AssignIntoViews) {
+    const Mat a = numbers(4, 4, KX_32F, 1), b = numbers(4, 4, KX_32F, 2);
+    const auto check = [&](auto assign, const Mat& expected) {
+        Mat around = noise({6, 6}, KX_32F);
+        a.copyTo(inner(around));
+        assign(inner(around));
+        EXPECT_TRUE(same(inner(around), expected)) << around << expected;
+    };
+    check([&](Mat m) { m += b; }, a + b);
+    check([&](Mat m) { m += 5; }, a + 5);
+    check([&](Mat m) { m -= 2 * b; }, a - 2 * b);
+    check([&](Mat m) { m *= b; }, a * b);
+    check([&](Mat m) { m *= 2 * b.t(); }, a * 2 * b.t());
+    check([&](Mat m) { m /= 2; }, a / 2);
+    check([&](Mat m) { m /= b + 1; }, a / Mat(b + 1));
+    check([&](Mat m) { m &= b; }, a & b);
+    check([&](Mat m) { m |= ~b; }, a | ~b);
+    check([&](Mat m) { m ^= Scalar(3); }, a ^ Scalar(3));
+    Mat firstRow = a.clone();
+    b.row(2).copyTo(firstRow.row(0));
+    check([&](Mat m) { m.row(0) = b.row(2) * 1; }, firstRow);
+}
+
+TEST(Expressions, AreCheckedWhenComputed) {
+    const Mat a(3, 3, KX_8U, 1), b(2, 3, KX_8U, 1);
+    const MatExpr sum = a + b, nothing;
+    Mat m = a;
+    EXPECT_THROW(m = sum, Exception);
+    EXPECT_EQ(nothing.size(), Size());
+    EXPECT_EQ(nothing.type(), -1);
+    EXPECT_ERROR(-215, "e.op != nullptr", m = nothing);
+    EXPECT_ERROR(-215, "e.op != nullptr", nothing + a);
+    EXPECT_ERROR(-215, "e.op != nullptr", add(nothing, 1, m));
+    EXPECT_ERROR(-2, "Unknown operation", m = MatExpr((a & a).op, '?', a));
+    EXPECT_ERROR(-215, "KX_MAT_CN(_type) == e.a.channels()", MatExpr(a).op->assign(MatExpr(a), m, KX_8UC3));
+    EXPECT_TRUE(same(m, a));
+}
