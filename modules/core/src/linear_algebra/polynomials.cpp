@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/memory.hpp"
 
@@ -32,18 +33,18 @@ int solveMonicCubic(double a, double b, double c, double* x) {
     const double R = std::fma(c, 27., std::fma(a * (2 * a), a, -9 * a * b)) * (1. / 54);
     const double Q3 = Q * (Q * Q), d = std::fma(-R, R, Q3);
     if (d > 0) {
-        const double angle = std::acos(R / std::sqrt(Q3)) * (1. / 3), length = -2 * std::sqrt(Q),
+        const double angle = math::acos(R / std::sqrt(Q3)) * (1. / 3), length = -2 * std::sqrt(Q),
                      center = a * (-1. / 3);
-        for (int i = 0; i < 3; i++) x[i] = std::fma(length, std::cos(angle + i * (2 * pi / 3)), center);
+        for (int i = 0; i < 3; i++) x[i] = std::fma(length, math::cos(angle + i * (2 * pi / 3)), center);
         return 3;
     }
     if (d < 0) {
-        double e = std::pow(std::abs(R) + std::sqrt(-d), 1. / 3);
+        double e = math::pow(std::abs(R) + std::sqrt(-d), 1. / 3);
         if (R > 0) e = -e;
         x[0] = std::fma(-a, 1. / 3, e + Q / e);
         return 1;
     }
-    const double center = a / 3, e = std::copysign(std::pow(std::abs(R), 1. / 3), R);
+    const double center = a / 3, e = std::copysign(math::pow(std::abs(R), 1. / 3), R);
     x[0] = std::fma(e, -2., -center);
     x[1] = e - center;
     if (x[0] != x[1]) return 2;

@@ -19,6 +19,8 @@
 namespace kx::hal {
 namespace {
 
+using tables::polynomial;
+
 // ---- Vectors and angles ----
 
 // The angle of (x, y), from an odd polynomial in the ratio of the shorter to the longer side. Off by up to 0.01
@@ -86,14 +88,6 @@ struct Format {
     using Bits = std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>;
     static constexpr int mantissa = std::numeric_limits<T>::digits - 1, bias = std::numeric_limits<T>::max_exponent - 1;
 };
-
-// c0 x^n + c1 x^(n-1) + ..., every step rounded once.
-template <class T, class... C>
-inline T polynomial(T x, T c0, C... c) {
-    T r = c0;
-    ((r = std::fma(r, x, (T)c)), ...);
-    return r;
-}
 
 // e^v = 2^n e^r, with n in 64ths: they index a table, and the whole part becomes the exponent of the result. What is
 // too small for a normal number becomes 0. In a block halves are rounded to n away from zero, in a single value to the

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/fast_divisor.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/random/rand_draws.hpp"
@@ -30,17 +31,17 @@ struct Ziggurat {
     Ziggurat() {
         constexpr double unit = 0x1p31, area = 9.91256303526217e-3;
         double x = 3.442619855899;  // the tail begins here
-        const double base = area / std::exp(-x * x / 2);
+        const double base = area / math::exp(-x * x / 2);
         thresholds[0] = static_cast<uint32_t>(x / base * unit);
         thresholds[1] = 0;
         widths[0] = static_cast<float>(base / unit);
         widths[127] = static_cast<float>(x / unit);
         heights[0] = 1;
-        heights[127] = static_cast<float>(std::exp(-x * x / 2));
+        heights[127] = static_cast<float>(math::exp(-x * x / 2));
         for (int i = 126; i > 0; i--) {
-            const double next = std::sqrt(-2 * std::log(area / x + std::exp(-x * x / 2)));
+            const double next = std::sqrt(-2 * math::log(area / x + math::exp(-x * x / 2)));
             thresholds[i + 1] = static_cast<uint32_t>(next / x * unit);
-            heights[i] = static_cast<float>(std::exp(-next * next / 2));
+            heights[i] = static_cast<float>(math::exp(-next * next / 2));
             widths[i] = static_cast<float>(next / unit);
             x = next;
         }
@@ -67,13 +68,13 @@ void gaussianZiggurat32f(float* out, int count, uint64& state) {
             if (i == 0) {
                 float y;
                 do {
-                    x = static_cast<float>(std::log(uniform() + FLT_MIN) * -0.2904764);
-                    y = -std::log(uniform() + FLT_MIN);
+                    x = static_cast<float>(math::log(uniform() + FLT_MIN) * -0.2904764);
+                    y = -math::log(uniform() + FLT_MIN);
                 } while (y + y < x * x);
                 x = h > 0 ? 3.44262f + x : -3.44262f - x;
             } else {
                 const float height = std::fma(uniform(), table.heights[i - 1] - table.heights[i], table.heights[i]);
-                if (!(std::exp(-0.5 * x * x) > height)) continue;
+                if (!(math::exp(-0.5 * x * x) > height)) continue;
             }
         }
         out[n++] = x;

@@ -4,6 +4,7 @@
 // sum of their run together, under a mask each joins the total by itself.
 #include "kestrix2/core/norm.hpp"
 
+#include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "core/src/statistics/reduce.hpp"
@@ -240,7 +241,7 @@ double norm(InputArray _src1, InputArray _src2, int normType, InputArray _mask) 
 double PSNR(InputArray _src1, InputArray _src2, double R) {
     KX_Assert(_src1.type() == _src2.type());
     const double squares = norm(_src1, _src2, NORM_L2SQR), values = _src1.total() * _src1.channels();
-    return 20 * std::log10(R / (std::sqrt(squares / values) + DBL_EPSILON));
+    return 20 * math::log10(R / (std::sqrt(squares / values) + DBL_EPSILON));
 }
 
 // ---- Raw buffers ----
