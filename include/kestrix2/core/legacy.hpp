@@ -30,6 +30,8 @@ template <>
 KX_API void DefaultDeleter<KxMatND>::operator()(KxMatND* object) const;
 template <>
 KX_API void DefaultDeleter<ZebImage>::operator()(ZebImage* object) const;
+template <>
+KX_API void DefaultDeleter<KxMemStorage>::operator()(KxMemStorage* object) const;
 
 }  // namespace kx
 
