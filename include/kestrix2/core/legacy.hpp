@@ -19,6 +19,17 @@ KX_API Mat kxarrToMat(const KxArr* arr, bool copyData = false, bool allowND = tr
 KX_API void extractImageCOI(const KxArr* arr, OutputArray channel, int coi = -1);
 KX_API void insertImageCOI(InputArray channel, KxArr* arr, int coi = -1);
 
+// The functions of the same names for sequences.
+KX_API uchar* seqPush(KxSeq* seq, const void* element = nullptr);
+KX_API uchar* seqPushFront(KxSeq* seq, const void* element = nullptr);
+KX_API void seqPop(KxSeq* seq, void* element = nullptr);
+KX_API void seqPopFront(KxSeq* seq, void* element = nullptr);
+KX_API void seqRemove(KxSeq* seq, int index);
+KX_API void clearSeq(KxSeq* seq);
+KX_API uchar* getSeqElem(const KxSeq* seq, int index);
+KX_API void seqRemoveSlice(KxSeq* seq, KxSlice slice);
+KX_API void seqInsertSlice(KxSeq* seq, int beforeIndex, const void* fromArr);
+
 // Releases a C structure that a smart pointer owns: Ptr<KxMat>(kxCreateMat(3, 4, KX_8U), DefaultDeleter<KxMat>()).
 template <class T>
 struct DefaultDeleter {

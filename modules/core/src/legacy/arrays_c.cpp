@@ -2,7 +2,6 @@
 #include "core/src/legacy/arrays_c.hpp"
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/src/legacy/images_c.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -56,7 +55,8 @@ Mat zebImageToMat(const ZebImage& image) {
 
 Mat seqToMat(const KxSeq& seq, bool copyData, AutoBuffer<double>* buffer) {
     const int type = KX_MAT_TYPE(seq.flags);
-    if (!copyData && seq.first && seq.first->next == seq.first) return Mat(seq.total, 1, type, seq.first->data);
+    KX_Check(seq.first, "total() == 0 || data != NULL");
+    if (!copyData && seq.first->next == seq.first) return Mat(seq.total, 1, type, seq.first->data);
 
     const size_t bytes = static_cast<size_t>(seq.total) * seq.elem_size;
     Mat m;
@@ -66,11 +66,7 @@ Mat seqToMat(const KxSeq& seq, bool copyData, AutoBuffer<double>* buffer) {
     } else {
         m.create(seq.total, 1, type);
     }
-    const KxSeqBlock* block = seq.first;
-    for (size_t done = 0, n; done < bytes; done += n, block = block->next) {
-        n = std::min(bytes - done, static_cast<size_t>(block->count) * seq.elem_size);
-        std::memcpy(m.data + done, block->data, n);
-    }
+    kxCvtSeqToArray(&seq, m.data, {0, seq.total});
     return m;
 }
 
