@@ -15,17 +15,13 @@ struct Formula {
     MatExpr (*build)(const Mat& a, const Mat& b);
     void (*compute)(const Mat& a, const Mat& b, Mat& dst);
 };
-#define FORMULA(expression, operation)                         \
-    {                                                          \
-#expression, [](const Mat& a, const Mat& b) -> MatExpr {     \
-            (void)a, (void)b;                                        \
-            return expression;                                       \
-        },                                                           \
-            [](const Mat& a, const Mat& b, Mat& dst) {               \
-                (void)a, (void)b;                                    \
-                operation;                                           \
-            } \
-    }
+Formula formula(const char* text, decltype(Formula::build) build, decltype(Formula::compute) compute) {
+    return {text, build, compute};
+}
+#define FORMULA(expression, ...)                                                                                       \
+    formula(                                                                                                           \
+        #expression, []([[maybe_unused]] const Mat& a, [[maybe_unused]] const Mat& b) { return MatExpr(expression); }, \
+        []([[maybe_unused]] const Mat& a, [[maybe_unused]] const Mat& b, Mat& dst) { __VA_ARGS__; })
 
 const Formula elementWise[] = {
     FORMULA(a + b, add(a, b, dst)),
@@ -118,6 +114,16 @@ TEST(Expressions, AreOneOperation) {
         check(masks, a, b);
     }
     for (int type : {KX_32F, KX_64F, KX_32FC2}) check(products, numbers(4, 4, type, 1), numbers(4, 4, type, 2));
+}
+
+TEST(Expressions, AreArguments) {
+    const Mat a = numbers(2, 3, KX_32F, 1), b = numbers(2, 4, KX_32F, 2), c = numbers(5, 2, KX_32F, 3);
+    for (const MatExpr& e : {a.t() * b, (b.t() * a).t(), a.t() * c.t() * Mat::eye(5, 5, KX_32F)})
+        EXPECT_EQ(norm(e, Mat(e)), 0);
+    EXPECT_EQ(countNonZero(a > -1), 6);
+    Mat_<double> sum;
+    add(a, a * 2, sum);
+    EXPECT_TRUE(same(sum, Mat_<double>(a * 3)));
 }
 
 TEST(Expressions, OfTheSameArraySaturateOnce) {

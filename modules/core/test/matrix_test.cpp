@@ -256,6 +256,21 @@ TEST(NAryMatIterator, MergesWhatEveryArrayStoresWithoutGaps) {
     EXPECT_ERROR(-215, "A.size == arrays[i0]->size", NAryMatIterator(different, ptrs, 2));
 }
 
+TEST(Mat, TakesItsArgumentsAsTheyComeNaturally) {
+    const uchar bytes[] = {1, 2, 3, 4, 5, 6};
+    const Mat constant(2, 3, KX_8U, bytes);
+    EXPECT_EQ(constant.data, bytes);
+
+    Mat m({4, 3}, KX_8U, 7);
+    EXPECT_EQ(m.size(), Size(4, 3));
+    EXPECT_EQ(Mat({4, 3, 2}, KX_8U).dims, 3);
+    m.create({3, 2}, KX_8U);
+    constant.copyTo(m);
+    m.push_back(Mat_<uchar>{{7, 8, 9}});
+    m.push_back(constant.row(0) + constant.row(1));
+    EXPECT_TRUE(test::same(m, Mat_<uchar>{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}, {5, 7, 9}}));
+}
+
 struct CountingAllocator : MatAllocator {
     UMatData* allocate(int dims, const int* sizes, int type, void* data, size_t* step, AccessFlag access,
                        UMatUsageFlags usage) const override {

@@ -87,7 +87,8 @@ TYPED_TEST(SoftFloatTest, ConvertsLikeTheHardware) {
         const TypeParam x = this->number();
         const Soft a(x);
         using Other = std::conditional_t<sizeof x == 4, double, float>;
-        ASSERT_TRUE(same(kx::SoftFloat<Other>(a), static_cast<Other>(x))) << std::hexfloat << x;
+        const kx::SoftFloat<Other> other = a;
+        ASSERT_TRUE(same(other, static_cast<Other>(x))) << std::hexfloat << x;
         if (x != x) continue;
         ASSERT_EQ(kxRound(a), saturated(std::nearbyint(x))) << x;
         ASSERT_EQ(kxFloor(a), saturated(std::floor(x))) << x;

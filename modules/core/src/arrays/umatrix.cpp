@@ -3,6 +3,7 @@
 
 #include "core/src/arrays/array_header.hpp"
 #include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 
 namespace kx {
@@ -236,6 +237,14 @@ UMat UMat::t() const {
     transpose(*this, result);
     return result;
 }
+
+UMat UMat::inv(int method) const {
+    UMat result;
+    invert(*this, result, method);
+    return result;
+}
+
+double UMat::dot(InputArray m) const { return getMat(READ_ACCESS).dot(m); }
 
 UMat UMat::mul(InputArray m, double scale) const {
     UMat result;
