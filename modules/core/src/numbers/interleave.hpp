@@ -33,7 +33,7 @@ constexpr ByteTable transposedOrder(int rows) {
 
 // Element i comes from v[(start + i * step) mod 3], step being 1 or -1.
 template <int Size>
-inline u8x32 pickThirds(const u8x32 (&v)[3], int start, int step) {
+KX_SIMD_INLINE u8x32 pickThirds(const u8x32 (&v)[3], int start, int step) {
     static constexpr auto masks = [] {
         std::array<ByteTable, 3> m{};
         for (int b = 0; b < 32; b++) m[b % 16 / Size % 3][b] = 255;
@@ -45,18 +45,18 @@ inline u8x32 pickThirds(const u8x32 (&v)[3], int start, int step) {
 
 // Regards every half as CN groups of bytes: group i of v[k] changes places with group k of v[i].
 template <int CN>
-inline void transposeGroups(u8x32 (&v)[CN]) {
+KX_SIMD_INLINE void transposeGroups(u8x32 (&v)[CN]) {
     using Group = std::conditional_t<CN == 2, u64x4, u32x8>;
     Group groups[CN];
-    for (int k = 0; k < CN; k++) groups[k] = as<Group>(v[k]);
+    unrolled<CN>([&](auto k) { groups[k] = as<Group>(v[k]); });
     transposeHalves(groups);
-    for (int k = 0; k < CN; k++) v[k] = as<u8x32>(groups[k]);
+    unrolled<CN>([&](auto k) { v[k] = as<u8x32>(groups[k]); });
 }
 
 }  // namespace detail
 
 template <class T, int CN>
-inline std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
+KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int k = 0; k < CN; k++) v[k] = loadHalves<u8x32>(p + k * n, p + (CN + k) * n);
@@ -78,7 +78,7 @@ inline std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
 
 // With a mask, an array of pixels too, only its 1 bits are stored.
 template <class T, int CN>
-inline std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
+KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int c = 0; c < CN; c++) v[c] = as<u8x32>(in[c]);
@@ -109,7 +109,7 @@ inline std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], c
 
 // More channels are half as many of twice the size, each of which holds two.
 template <class T, int CN>
-inline std::enable_if_t<(CN > 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
+KX_SIMD_INLINE std::enable_if_t<(CN > 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
     constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
     using Pair = Wider<T>;
     Pair pairs[CN / 2][lanes];
@@ -125,7 +125,7 @@ inline std::enable_if_t<(CN > 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
     }
 }
 template <class T, int CN>
-inline std::enable_if_t<(CN > 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
+KX_SIMD_INLINE std::enable_if_t<(CN > 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
     constexpr int lanes = Vec<T>::lanes, half = lanes / 2;
     using Pair = Wider<T>;
     Pair pairs[CN / 2][lanes];
@@ -153,11 +153,11 @@ inline void interleaveRows(const float* const (&row)[8], size_t len, float* dst)
 
 // One channel is a plane already.
 template <class T>
-inline void loadChannels(const T* p, Vec<T> (&out)[1]) {
+KX_SIMD_INLINE void loadChannels(const T* p, Vec<T> (&out)[1]) {
     out[0] = load<Vec<T>>(p);
 }
 template <class T>
-inline void storeChannels(T* p, const Vec<T> (&in)[1]) {
+KX_SIMD_INLINE void storeChannels(T* p, const Vec<T> (&in)[1]) {
     store(p, in[0]);
 }
 

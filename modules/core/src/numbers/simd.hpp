@@ -5,6 +5,7 @@
 // gives the same bits either way, and this is the only file that may use a processor's own instructions.
 #pragma once
 
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <limits>
@@ -359,12 +360,26 @@ KX_SIMD_SATURATING(subSaturated, sub)
 // Without the sign, of NaN too. The smallest integer stays.
 template <class T>
 KX_SIMD_INLINE Vec<T> abs(Vec<T> v) {
+    static_assert(std::is_floating_point_v<T> || (std::is_signed_v<T> && sizeof(T) <= 4));
     if constexpr (std::is_floating_point_v<T>) {
         return as<Vec<T>>(as<Mask<T>>(v) & ~as<Mask<T>>(splat<Vec<T>>(-0.0)));
     } else {
-        using U = Vec<std::make_unsigned_t<T>>;  // whose differences may wrap
-        const U sign = as<U>(v < Vec<T>{});
-        return as<Vec<T>>((as<U>(v) ^ sign) - sign);
+        return each<Vec<T>>(
+            [](auto x) {
+#if defined KX_SIMD_AVX2
+                if constexpr (sizeof(T) == 1) return (Register<T>)_mm256_abs_epi8((__m256i)x);
+                if constexpr (sizeof(T) == 2) return (Register<T>)_mm256_abs_epi16((__m256i)x);
+                if constexpr (sizeof(T) == 4) return (Register<T>)_mm256_abs_epi32((__m256i)x);
+#elif defined KX_SIMD_NEON
+                if constexpr (sizeof(T) == 1) return (Register<T>)vabsq_s8(x);
+                if constexpr (sizeof(T) == 2) return (Register<T>)vabsq_s16(x);
+                if constexpr (sizeof(T) == 4) return (Register<T>)vabsq_s32(x);
+#else
+                const auto sign = (Register<std::make_unsigned_t<T>>)(x < 0);  // its differences may wrap
+                return (Register<T>)(((decltype(sign))x ^ sign) - sign);
+#endif
+            },
+            v);
     }
 }
 
@@ -855,14 +870,14 @@ KX_SIMD_INLINE Vec<T> swapHalves(Vec<T> v) {
 template <class T, size_t n>
 KX_SIMD_INLINE void transposeHalves(Vec<T> (&v)[n]) {
     static_assert(n * sizeof(T) == 16);
-    for (size_t done = 1; done < n; done *= 2) {
+    unrolled<std::bit_width(n) - 1>([&](auto) {
         Vec<T> zipped[n];
-        for (size_t k = 0; k < n / 2; k++) {
+        unrolled<n / 2>([&](auto k) {
             zipped[2 * k] = zipLow(v[k], v[k + n / 2]);
             zipped[2 * k + 1] = zipHigh(v[k], v[k + n / 2]);
-        }
-        for (size_t k = 0; k < n; k++) v[k] = zipped[k];
-    }
+        });
+        unrolled<n>([&](auto k) { v[k] = zipped[k]; });
+    });
 }
 
 // Lane i of vector k changes places with lane k of vector i.
@@ -870,16 +885,16 @@ template <class T, size_t n>
 KX_SIMD_INLINE void transpose(Vec<T> (&v)[n]) {
     static_assert(n == Vec<T>::lanes);
     Vec<T> low[n / 2], high[n / 2];
-    for (size_t k = 0; k < n / 2; k++) {
+    unrolled<n / 2>([&](auto k) {
         low[k] = lowHalves(v[k], v[k + n / 2]);
         high[k] = highHalves(v[k], v[k + n / 2]);
-    }
+    });
     transposeHalves(low);
     transposeHalves(high);
-    for (size_t k = 0; k < n / 2; k++) {
+    unrolled<n / 2>([&](auto k) {
         v[k] = low[k];
         v[k + n / 2] = high[k];
-    }
+    });
 }
 
 // The number of bits set in every byte.
