@@ -79,7 +79,8 @@ TEST(Parallel, RunsTheWholeRangeOnce) {
     parallel_for_(Range(5, 5), body);
     parallel_for_(Range(0, 1), body, 1000);
     parallel_for_(Range(3, 1), body);
-    EXPECT_EQ(body.seen, (std::vector<Range>{{0, 1}, {3, 1}}));
+    parallel_for_(Range(2, 9), [&](const Range& range) { body(range); });
+    EXPECT_EQ(body.seen, (std::vector<Range>{{0, 1}, {3, 1}, {2, 9}}));
 }
 
 TEST(Parallel, CountsProcessors) {

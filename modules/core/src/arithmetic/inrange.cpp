@@ -20,7 +20,7 @@ template <class T>
 void inRangeRow(const uchar* src, const uchar* lower, const uchar* upper, uchar* dst, int n) {
     const T *v = reinterpret_cast<const T*>(src), *lo = reinterpret_cast<const T*>(lower),
             *hi = reinterpret_cast<const T*>(upper);
-    forValues(0, n, [=](int i) { dst[i] = (lo[i] <= v[i]) & (v[i] <= hi[i]) ? 255 : 0; });
+    forValues(0, n, [=](int i) { dst[i] = ((lo[i] <= v[i]) & (v[i] <= hi[i])) ? 255 : 0; });
 }
 
 constexpr auto inRangeKernelTable = byDepth([]<class T>() -> RangeFunc { return inRangeRow<T>; });

@@ -24,6 +24,7 @@ inline int valuesInBlocks(int width, int block, const void* src, const void* dst
 // Stands before a plain loop that becomes vector code: a pass may write where it has read, not where another one reads.
 // Without this promise vector code tests for overlaps, and work in place is done value by value.
 #ifdef __clang__
+#pragma clang diagnostic ignored "-Wpass-failed"  // it is a promise, not a demand
 #define KX_INDEPENDENT _Pragma("clang loop vectorize(assume_safety)")
 #else
 #define KX_INDEPENDENT _Pragma("GCC ivdep")
