@@ -3,9 +3,8 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
-#include "core/src/copying/reverse.hpp"
+#include "core/src/copying/row_border.hpp"
 #include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
@@ -58,52 +57,13 @@ void fillBorder(Mat& dst, const Rect& middle, const Scalar& value) {
     fill(0, bottom, dst.cols, dst.rows - bottom);
 }
 
-// Neighbours in a border whose originals are neighbours too, in the same order (step 1) or the opposite one (-1), or
-// one and the same element (0). Coordinates are those of the row that the border continues.
-struct Run {
-    int to, from, n, step;
-};
-
-// Appends the runs of a border from `begin` to `end` beside `width` elements, and returns the end of the list.
-Run* findRuns(Run* runs, int begin, int end, int width, int borderType) {
-    const auto original = [=](int x) { return borderInterpolate(x, width, borderType); };
-    for (int to = begin, n; to < end; to += n) {
-        const int from = original(to), step = to + 1 < end ? original(to + 1) - from : 1;
-        n = 1;
-        while (std::abs(step) <= 1 && to + n < end && original(to + n) == from + n * step) n++;
-        *runs++ = {to, from, n, step};
-    }
-    return runs;
-}
-
-template <size_t Size>
-void continueRows(uchar* row, size_t step, int height, const Run* runs, const Run* end, size_t esz) {
-    if (Size) esz = Size;
-    for (; height > 0; height--, row += step)
-        for (const Run* run = runs; run != end; run++) {
-            const uchar* const from = row + run->from * esz;
-            uchar* const to = row + run->to * static_cast<ptrdiff_t>(esz);
-            const size_t n = run->n;
-            if (run->step < 0)
-                reverse<Size>(from - (n - 1) * esz, to, n, esz);
-            else if (run->step > 0)
-                std::memcpy(to, from, n * esz);
-            else if (Size == 1)
-                std::memset(to, *from, n);
-            else
-                forFew(0, n, [=](size_t i) { std::memcpy(to + i * esz, from, esz); });
-        }
-}
-
 // A border that continues the middle part: first its rows to both sides, then whole rows upwards and downwards.
 void continueBorder(Mat& dst, const Rect& middle, int borderType) {
     const int width = middle.width, height = middle.height;
     const size_t esz = dst.elemSize(), step = dst.step[0];
-    AutoBuffer<Run> runs(dst.cols - width);
-    Run* end = findRuns(runs.data(), -middle.x, 0, width, borderType);
-    end = findRuns(end, width, dst.cols - middle.x, width, borderType);
-    const auto func = withElementSize(esz, [](auto size) { return continueRows<size>; });
-    func(dst.ptr(middle.y, middle.x), step, height, runs.data(), end, esz);
+    uchar* const rows = dst.ptr(middle.y, middle.x);
+    const RowBorder border(-middle.x, width, dst.cols - middle.x, borderType, esz);
+    border.write(rows, step, rows, step, height);
 
     const auto copyRows = [&](int begin, int end) {
         for (int y = begin; y < end; y++)

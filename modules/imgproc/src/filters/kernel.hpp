@@ -1,0 +1,31 @@
+// What all filters do with the kernels and the views that they are given.
+#pragma once
+
+#include "kestrix2/core/check.hpp"
+#include "kestrix2/core/copy.hpp"
+
+namespace kx {
+
+// The element of a kernel that stands on the output pixel; -1 is the middle.
+inline Point normalizeAnchor(Point anchor, Size ksize) {
+    if (anchor.x == -1) anchor.x = ksize.width / 2;
+    if (anchor.y == -1) anchor.y = ksize.height / 2;
+    KX_Assert(anchor.inside(Rect(0, 0, ksize.width, ksize.height)));
+    return anchor;
+}
+
+// The length of a kernel that is a single row or column, and the kernel in one piece.
+inline int tapCount(const Mat& kernel) { return kernel.rows + kernel.cols - 1; }
+inline Mat continuousKernel(const Mat& kernel) { return kernel.isContinuous() ? kernel : kernel.clone(); }
+
+// The image whose pixels count: that of which `src` is a view, or `src` itself if the border type isolates it.
+struct WholeImage {
+    WholeImage(const Mat& src, int borderType) : size(src.size()) {
+        if (!(borderType & BORDER_ISOLATED)) src.locateROI(size, offset);
+    }
+
+    Size size;
+    Point offset;  // of the view in it
+};
+
+}  // namespace kx

@@ -1,0 +1,84 @@
+// The rows of an image, each with what lies beside it: what a filter over neighbourhoods reads.
+//
+//     PaddedRows rows(src, ksize, anchor, borderType);
+//     Mat dst = createOutput(_dst, src.rows, src.cols, type, {&rows.source});
+//     for (int y = -anchor.y; y < src.rows + ksize.height - anchor.y - 1; y++) ... rows.read(y, room) ...
+//
+// This serves views of larger images, whose surroundings count, and results that lie among the pixels still to be read.
+#pragma once
+
+#include <optional>
+#include <vector>
+
+#include "core/src/copying/row_border.hpp"
+#include "imgproc/src/filters/kernel.hpp"
+
+namespace kx {
+
+class PaddedRows {
+public:
+    // For neighbourhoods of `ksize` pixels around their `anchor`. `src` has pixels.
+    PaddedRows(const Mat& src, Size ksize, Point anchor, int borderType, const Scalar& value = Scalar())
+        : source(src), borderType_(borderType & ~BORDER_ISOLATED), elemSize_(src.elemSize()) {
+        // Of the parent's pixels take as many as a neighbourhood may reach, and a mirror image in it; of a wrapped
+        // image all.
+        const WholeImage whole(src, borderType);
+        const Point end = Point(whole.size) - whole.offset - Point(src.size());
+        Point before = whole.offset, after = end;
+        if (borderType_ != BORDER_WRAP) {
+            before = {std::min(before.x, ksize.width - 1), std::min(before.y, ksize.height - 1)};
+            after = {std::min(after.x, ksize.width - 1), std::min(after.y, ksize.height - 1)};
+        }
+        if (whole.size != src.size()) source.adjustROI(before.y, after.y, before.x, after.x);
+
+        top_ = before.y;
+        begin_ = before.x - anchor.x;
+        end_ = begin_ + src.cols + ksize.width - 1;
+        if (borderType_ == BORDER_CONSTANT)
+            fillConstantRow(value, std::max(ksize.width - 1, 1));
+        else if (begin_ < 0 || end_ > source.cols)
+            border_.emplace(std::min(begin_, 0), source.cols, std::max(end_, source.cols), borderType_, elemSize_);
+    }
+
+    int width() const { return end_ - begin_; }  // of a row, in pixels
+
+    // Row y of the image, counted from its top, from the left end of the first neighbourhood to the right end of the
+    // last. It is written to `room`, unless the source has it all: the result tells where it is.
+    const uchar* read(int y, uchar* room) const {
+        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        if (sourceY < 0) return constantRow_.data();
+        const uchar* const src = source.ptr(sourceY);
+        const int from = std::max(begin_, 0), to = std::min(end_, source.cols);
+        if (to - from == width()) return src + from * elemSize_;
+
+        const size_t left = (from - begin_) * elemSize_, middle = (to - from) * elemSize_;
+        std::memcpy(room + left, src + from * elemSize_, middle);
+        if (border_) {
+            border_->write(src, 0, room - begin_ * static_cast<ptrdiff_t>(elemSize_), 0, 1);
+        } else {
+            std::memcpy(room, constantRow_.data(), left);
+            std::memcpy(room + left + middle, constantRow_.data(), (end_ - to) * elemSize_);
+        }
+        return room;
+    }
+
+    Mat source;  // what is read; `createOutput` replaces it by a copy if need be
+
+private:
+    // Of more than 4 channels, the four values go on from pixel to pixel and start anew after `period` pixels.
+    void fillConstantRow(const Scalar& value, int period) {
+        const int cn = source.channels(), n = std::min(cn, 4);
+        constantRow_.resize(std::max(width(), period) * elemSize_);
+        scalarToRawData(value, constantRow_.data(), KX_MAKETYPE(source.depth(), n), period * cn);
+        repeatBytes(constantRow_.data(), period * elemSize_, constantRow_.size());
+    }
+
+    int borderType_;
+    size_t elemSize_;
+    int top_;          // the image's first row in `source`
+    int begin_, end_;  // the columns of `source` that a row reaches from and to
+    std::optional<RowBorder> border_;
+    std::vector<uchar> constantRow_;
+};
+
+}  // namespace kx
