@@ -17,7 +17,10 @@ KX_API void add(InputArray src1, InputArray src2, OutputArray dst, InputArray ma
 KX_API void subtract(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray(), int dtype = -1);
 KX_API void absdiff(InputArray src1, InputArray src2, OutputArray dst);
 
-// src1 * src2 * scale; src1 * scale / src2; scale / src2. An integer divided by 0 gives 0.
+// src1 * src2 * scale; src1 * scale / src2; scale / src2. Products of 32-bit integers wrap around if `scale` is 1.
+//
+// x / 0 is 0 where both operands and the result are arrays of one integer type. Else it is infinity, or its nearest
+// integer, and 0 / 0 is NaN or 0.
 KX_API void multiply(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
 KX_API void divide(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
 KX_API void divide(double scale, InputArray src2, OutputArray dst, int dtype = -1);
@@ -47,7 +50,8 @@ enum CmpTypes { CMP_EQ = 0, CMP_GT = 1, CMP_GE = 2, CMP_LT = 3, CMP_LE = 4, CMP_
 // holds for integers too.
 KX_API void compare(InputArray src1, InputArray src2, OutputArray dst, int cmpop);
 
-// 255 where lowerb <= src <= upperb in every channel, else 0. The bounds are two arrays like `src` or two scalars.
+// 255 where lowerb <= src <= upperb in every channel, else 0. The bounds are two arrays like `src` or two scalars,
+// which are rounded to whole numbers for integers: from 9.6 to 20.4 means from 10 to 20.
 KX_API void inRange(InputArray src, InputArray lowerb, InputArray upperb, OutputArray dst);
 
 }  // namespace kx

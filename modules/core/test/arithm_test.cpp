@@ -284,6 +284,16 @@ TEST(Arithm, ScalarOperands) {
     multiply(fives, 0.5, dst);
     EXPECT_EQ(dst.at<uchar>(7), 3);
 
+    // What no int can hold saturates like everything else.
+    for (double large : {2147483600., 3e9, 1e300}) {
+        add(hundred, large, dst);
+        EXPECT_EQ(dst.at<uchar>(0), 255);
+        subtract(hundred, -large, dst);
+        EXPECT_EQ(dst.at<uchar>(0), 255);
+        absdiff(hundred, -large, dst);
+        EXPECT_EQ(dst.at<uchar>(0), 255);
+    }
+
     // Two small fixed matrices are two arrays, whatever the type of the result.
     add(Scalar(1, 2, 3, 4), Scalar(10, 20, 30, 40), dst, noArray(), KX_32F);
     EXPECT_EQ(dst.at<float>(3), 44);

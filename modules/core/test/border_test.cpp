@@ -77,7 +77,8 @@ TEST(Border, RefusesBadArguments) {
                  copyMakeBorder(image, dst, 0, 0, -1, 0, BORDER_WRAP));
     EXPECT_ERROR(-215, "value[0] == value[1] && value[0] == value[2] && value[0] == value[3]",
                  copyMakeBorder(image, dst, 1, 1, 1, 1, BORDER_CONSTANT, Scalar(7)));
-    EXPECT_ERROR(-215, "len > 0", copyMakeBorder(Mat(), dst, 1, 1, 1, 1, BORDER_REFLECT));
+    for (const Mat& none : {Mat(), Mat(0, 20, KX_8U).diag(3)})
+        EXPECT_ERROR(-215, "len > 0", copyMakeBorder(none, dst, 1, 1, 1, 1, BORDER_REFLECT));
     EXPECT_ERROR(-215, "rows <= INT_MAX && cols <= INT_MAX",
                  copyMakeBorder(image, dst, INT_MAX, INT_MAX, 0, 0, BORDER_WRAP));
 }

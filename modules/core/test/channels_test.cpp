@@ -144,4 +144,7 @@ TEST(Channels, RefusesBadArguments) {
     EXPECT_ERROR(-215, "!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth()", split(image, fixed));
     split(Mat(), list);
     EXPECT_TRUE(list.empty());
+    Mat planes[5];
+    split(Mat_<Vec<uchar, 5>>(), planes);
+    EXPECT_TRUE(planes[4].empty());
 }

@@ -209,6 +209,12 @@ int workDepth(int d1, int d2, int dd, bool muldiv) {
     return dd <= KX_32S && std::min(d1, d2) <= KX_32S ? KX_32S : std::max({d1, d2, dd});
 }
 
+// Whether one of the first n values is so large that its sum with a value of the array need not fit an int.
+bool leaveInt(const double* v, int n, int arrayDepth) {
+    const double most = arrayDepth == KX_32S ? INT_MAX : INT_MAX - USHRT_MAX;
+    return std::any_of(v, v + n, [=](double x) { return x > most || x < -most - 1; });
+}
+
 void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, int dtype,
                const KernelTable& table, bool muldiv = false, void* params = nullptr) {
     if (dtype < 0 && _mask.kind() == _InputArray::NO_ARRAY &&
@@ -233,6 +239,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
 
     bool swapped = false;
     int depth2 = src2.depth();
+    bool isLarge = false;
     if (!arrays) {
         swapped = isScalar1();
         KX_Require(swapped || isScalar2(), Error::UnmatchedSizes,
@@ -243,6 +250,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
         const int n = src2.total() == 1 ? 1 : src1.channels();
         depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), n, src1.depth());
+        isLarge = leaveInt(src2.ptr<double>(), n, src1.depth());
     }
 
     const int cn = src1.channels(), depth1 = src1.depth();
@@ -257,7 +265,9 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                    "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
                    "array type must be explicitly specified");
     }
-    const int work = workDepth(depth1, depth2, depth, muldiv), wtype = KX_MAKETYPE(work, cn);
+    int work = workDepth(depth1, depth2, depth, muldiv);
+    if (work == KX_32S && isLarge) work = KX_64F;
+    const int wtype = KX_MAKETYPE(work, cn);
     const BinaryFunc func = table[work];
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");

@@ -14,7 +14,9 @@ void saveFromRelease(OutputArray out, int dims, const int* sizes, int type, Inpu
         if (!in->u && !in->empty() && held.datastart <= in->data && in->data < held.datacap) *in = in->clone();
 }
 
-Mat create(OutputArray out, int dims, const int* sizes, int type, Inputs inputs) {
+Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs) {
+    int sizes[KX_MAX_DIM];  // an input may lose those of its own
+    std::copy(_sizes, _sizes + dims, sizes);
     saveFromRelease(out, dims, sizes, type, inputs);
     if (dims == 0 && out.kind() == _InputArray::STD_VECTOR_VALUES)
         out.create(Size(), type);

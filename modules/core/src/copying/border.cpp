@@ -35,10 +35,9 @@ int borderInterpolate(int p, int len, int borderType) {
 
 namespace {
 
-// A border of `value` around the middle part of an array.
-void fillBorder(Mat& dst, const Rect& middle, const Scalar& value) {
-    const int cn = dst.channels(), type = dst.type();
-    alignas(double) uchar elem[KX_CN_MAX * sizeof(double)];
+// The element of a constant border.
+void packValue(const Scalar& value, int type, uchar* elem) {
+    const int cn = KX_MAT_CN(type);
     if (cn > 4) {
         KX_RequireIn("copyMakeBorder", value == Scalar::all(value[0]), Error::AssertionFailed,
                      "value[0] == value[1] && value[0] == value[2] && value[0] == value[3]");
@@ -46,6 +45,10 @@ void fillBorder(Mat& dst, const Rect& middle, const Scalar& value) {
     } else {
         scalarToRawData(value, elem, type);
     }
+}
+
+// A border of one and the same element around the middle part of an array.
+void fillBorder(Mat& dst, const Rect& middle, const uchar* elem) {
     const auto fill = [&](int x, int y, int width, int height) {
         const size_t esz = dst.elemSize();
         if (width > 0 && height > 0) fillRows(elem, esz, dst.ptr(y) + x * esz, dst.step[0], width, height);
@@ -80,7 +83,7 @@ void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int 
                     const Scalar& value) {
     KX_Assert(top >= 0 && bottom >= 0 && left >= 0 && right >= 0 && _src.dims() <= 2);
     Mat src = _src.getMat();
-    if (src.isSubmatrix() && !(borderType & BORDER_ISOLATED)) {
+    if (src.isSubmatrix() && !src.empty() && !(borderType & BORDER_ISOLATED)) {
         Size whole;
         Point ofs;
         src.locateROI(whole, ofs);
@@ -96,12 +99,17 @@ void copyMakeBorder(InputArray _src, OutputArray _dst, int top, int bottom, int 
 
     const int64 rows = int64(src.rows) + top + bottom, cols = int64(src.cols) + left + right;
     KX_Assert(rows <= INT_MAX && cols <= INT_MAX);
+    const bool hasBorder = rows > 0 && cols > 0 && (rows > src.rows || cols > src.cols);
+    alignas(double) uchar elem[KX_CN_MAX * sizeof(double)];
+    if (hasBorder && borderType == BORDER_CONSTANT) packValue(value, src.type(), elem);
+    if (hasBorder) borderInterpolate(-1, std::min(src.rows, src.cols), borderType);  // refuses what has no border
+
     Mat dst = createOutput(_dst, static_cast<int>(rows), static_cast<int>(cols), src.type(), {&src});
     const Rect middle(left, top, src.cols, src.rows);
     if (!src.empty()) src.copyTo(dst(middle));
-    if (dst.empty() || middle.size() == dst.size()) return;
+    if (!hasBorder) return;
     if (borderType == BORDER_CONSTANT)
-        fillBorder(dst, middle, value);
+        fillBorder(dst, middle, elem);
     else
         continueBorder(dst, middle, borderType);
 }

@@ -15,6 +15,7 @@ namespace {
 
 // Moves all channels between the pixels of arrays[0] and its planes, the arrays that follow.
 void moveChannels(ChannelFunc move, const Mat** arrays) {
+    if (arrays[0]->empty()) return;
     const int cn = arrays[0]->channels();
     uchar* ptrs[KX_CN_MAX + 1];
     // Many planes are walked in short blocks, which stay in the cache together.
@@ -76,10 +77,6 @@ void split(InputArray _m, OutputArrayOfArrays _mv) {
 
 void merge(const Mat* mv, size_t n, OutputArray _dst) {
     KX_Assert(mv && n > 0);
-    if (_dst.isMat() && mv <= _dst.getObj() && _dst.getObj() < mv + n) {  // an input that is about to be replaced
-        const std::vector<Mat> held(mv, mv + n);
-        return merge(held.data(), n, _dst);
-    }
     const int depth = mv[0].depth();
     size_t cn = 0;
     for (size_t i = 0; i < n; i++) {
@@ -88,18 +85,19 @@ void merge(const Mat* mv, size_t n, OutputArray _dst) {
     }
     KX_Assert(0 < cn && cn <= KX_CN_MAX);
 
-    Mat dst = createOutput(_dst, mv[0], KX_MAKETYPE(depth, static_cast<int>(cn)), {});
-    if (n == 1) return mv[0].copyTo(dst);
-    if (dst.empty()) return;
-    if (cn == n && std::none_of(mv, mv + n, [&](const Mat& m) { return disturbs(dst, m); })) {
-        const Mat* arrays[KX_CN_MAX + 1];
-        arrays[0] = &dst;
-        for (size_t k = 0; k < n; k++) arrays[k + 1] = &mv[k];
+    std::vector<Mat> src(mv, mv + n);  // one of them may be the destination
+    std::vector<Mat*> inputs(n);
+    for (size_t i = 0; i < n; i++) inputs[i] = &src[i];
+    Mat dst = createOutput(_dst, src[0], KX_MAKETYPE(depth, static_cast<int>(cn)), inputs);
+    if (n == 1) return src[0].copyTo(dst);
+    if (cn == n) {
+        const Mat* arrays[KX_CN_MAX + 1] = {&dst};
+        std::copy(inputs.begin(), inputs.end(), arrays + 1);
         return moveChannels(getMergeFunc(depth), arrays);
     }
     int fromTo[2 * KX_CN_MAX];
     for (size_t k = 0; k < cn; k++) fromTo[2 * k] = fromTo[2 * k + 1] = static_cast<int>(k);
-    mixChannels(mv, n, &dst, 1, fromTo, cn);
+    mixChannels(src.data(), n, &dst, 1, fromTo, cn);
 }
 
 void merge(InputArrayOfArrays _mv, OutputArray dst) {

@@ -65,6 +65,7 @@ void vconcat(InputArrayOfArrays src, OutputArray dst) { concatRows(listOf(src), 
 void setIdentity(InputOutputArray _m, const Scalar& s) {
     KX_Assert(_m.dims() <= 2);
     Mat m = _m.getMat();
+    Mat(1, 1, m.type()) = s;  // refuses what cannot be set before anything is
     m = Scalar();
     m.diag() = s;
 }

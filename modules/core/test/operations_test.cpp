@@ -1,0 +1,114 @@
+#include "operations.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+const auto norms = [] { return one(NORM_INF, NORM_L1, NORM_L2, NORM_L2SQR, NORM_HAMMING, NORM_HAMMING2); };
+
+const Operation operations[] = {
+    // element by element
+    CALL(add(in(), operand(), rounded(), mask(), depth())),
+    CALL(subtract(operand(), in(), rounded(), mask(), depth())),
+    CALL(absdiff(in(), operand(), rounded())),
+    CALL(multiply(in(), operand(), rounded(), real(), depth())),
+    CALL(divide(in(), operand(), rounded(), real(), depth())),
+    CALL(divide(real(), in(), rounded(), depth())),
+    CALL(addWeighted(in(), real(), operand(), real(), real(), rounded(), depth())),
+    CALL(min(in(), operand(), rounded())),
+    CALL(max(in(), operand(), rounded())),
+    CALL(bitwise_and(in(), operand(), out(), mask())),
+    CALL(bitwise_or(in(), operand(), out(), mask())),
+    CALL(bitwise_xor(in(), operand(), out(), mask())),
+    CALL(bitwise_not(in(), out(), mask())),
+    CALL(compare(in(), operand(), out(), number(CMP_EQ, CMP_NE))),
+    CALL(inRange(in(), operand(), operand(), out())),
+    CALL(rounded(Mat(in() * real() - in()))),
+    CALL(rounded(Mat(abs(in() - scalar())))),
+    CALL(inout() += in()),
+    CALL(inout() ^= scalar()),
+
+    // math functions
+    CALL(exp(in(floats), rounded())),
+    CALL(log(in(floats), rounded())),
+    CALL(sqrt(in(floats), rounded())),
+    CALL(pow(in(), number(-2, 4), rounded())),
+    CALL(pow(in(floats), real(), rounded())),
+    CALL(magnitude(in(floats), in(floats), rounded())),
+    CALL(phase(in(floats), in(floats), rounded(), flag())),
+    CALL(cartToPolar(in(floats), in(floats), rounded(), rounded(), flag())),
+    CALL(polarToCart(in(floats), in(floats), rounded(), rounded(), flag())),
+    CALL(checkRange(in(), true, nullptr, real(), real())),
+    CALL(patchNaNs(inout({KX_32F}), real())),
+    CALL(solveCubic(array({1, number(3, 4)}, KX_64F), vector())),
+
+    // copies
+    CALL(in().copyTo(out())),
+    CALL(in().copyTo(out(), mask())),
+    CALL(in().convertTo(rounded(), depth(), real(), real())),
+    CALL(inout().setTo(operand(), mask())),
+    CALL(copyMakeBorder(in(), out(), number(0, 5), number(0, 5), number(0, 5), number(0, 5),
+                        BORDER_ISOLATED | number(BORDER_CONSTANT, BORDER_TRANSPARENT), scalar())),
+    CALL(flip(in(), out(), number(-1, 1))),
+    CALL(repeat(in(), number(1, 3), number(1, 3), apart())),
+    CALL(hconcat(in(), in(), out())),
+    CALL(hconcat(ins(), out())),
+    CALL(vconcat(in(), in(), out())),
+    CALL(vconcat(ins(), out())),
+    CALL(convertFp16(in({KX_32F, KX_16S, KX_16F}), out())),
+    CALL(convertScaleAbs(in(), rounded(), real(), real())),
+    {"LUT", [] {
+        const Mat& src = in({KX_8U, KX_8S});
+        LUT(src, array({1, 256}, KX_MAKETYPE(number(KX_8U, KX_64F), one(1, src.channels()))), out());
+    }},
+
+    // channels
+    CALL(split(in(), outs())),
+    CALL(merge(in(), out())),
+    CALL(merge(ins(), out())),
+    CALL(mixChannels(ins(), inouts(), {number(-1, 3), number(0, 3), number(-1, 3), number(0, 3)})),
+    CALL(extractChannel(in(), out(), number(0, 3))),
+    CALL(insertChannel(plane(), inout(), number(0, 3))),
+
+    // matrices
+    CALL(setIdentity(inout(), scalar())),
+    CALL(completeSymm(inout(), flag())),
+    CALL(rounded(trace(in()))),
+    CALL(array({3, 1}, KX_32F).cross(array({3, 1}, KX_32F))),
+
+    // an array in a few numbers
+    CALL(rounded(sum(in()))),
+    CALL(rounded(mean(in(), mask()))),
+    CALL(meanStdDev(in(), vector(), vector())),
+    CALL(meanStdDev(in(), vector(), vector(), plane({KX_8U}))),
+    CALL(countNonZero(in())),
+    CALL(findNonZero(in(), apart())),
+    CALL(rounded(norm(in(), norms(), mask()))),
+    CALL(rounded(norm(in(), in(), norms(), mask()))),
+    CALL(rounded(PSNR(in(), in(), real()))),
+    CALL(normalize(in(), rounded(), real(), real(), one(NORM_INF, NORM_L1, NORM_L2, NORM_MINMAX), depth(), mask())),
+    {"minMaxIdx", [] {
+        double values[2];
+        int places[2][KX_MAX_DIM] = {};
+        minMaxIdx(in(), values, values + 1, places[0], places[1], mask());
+        return Vec<double, 6>(values[0], values[1], places[0][0], places[0][1], places[1][0], places[1][1]);
+    }},
+    {"batchDistance", [] {
+        const Mat &a = in({KX_8U, KX_32F}), &b = in({KX_8U, KX_32F});
+        const int k = number(0, 3);
+        const int norm = one(NORM_L1, NORM_L2, NORM_L2SQR);
+        batchDistance(a, b, out(), -1, k ? out() : noArray(), norm, k, noArray(), 0, k == 1 && !a.empty() && flag());
+    }},
+
+    // random numbers
+    CALL(RNG(7).fill(inout(), number(RNG::UNIFORM, RNG::NORMAL), number(-9, 9), number(500, 900))),
+    {"randShuffle", [] {
+        RNG rng(7);
+        if (Mat& m = inout(); m.dims <= 2) randShuffle(m, 1, &rng);
+    }},
+};
+
+}  // namespace
+
+TEST_OPERATIONS(Core, operations)
