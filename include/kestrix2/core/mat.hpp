@@ -254,7 +254,8 @@ public:
     template <class T, int m, int n>
     explicit Mat(const Matx<T, m, n>& values, bool copyData = true);
 
-    // The value of an expression, computed here. An assignment writes into the buffer if it fits, and so into a view.
+    // The value of an expression, computed here. An assignment writes into the buffer if it fits, and so into a view; a
+    // value that is an array already, such as a row of a product, is only shared.
     Mat(const MatExpr& e);
     Mat& operator=(const MatExpr& e);
 

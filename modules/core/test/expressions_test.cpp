@@ -120,6 +120,8 @@ TEST(Expressions, AreArguments) {
     const Mat a = numbers(2, 3, KX_32F, 1), b = numbers(2, 4, KX_32F, 2), c = numbers(5, 2, KX_32F, 3);
     for (const MatExpr& e : {a.t() * b, (b.t() * a).t(), a.t() * c.t() * Mat::eye(5, 5, KX_32F)})
         EXPECT_EQ(norm(e, Mat(e)), 0);
+    EXPECT_TRUE(same(a.t() * b, Mat(a.t()) * b));
+    EXPECT_TRUE(same(Mat_<double>{{1, 2}, {3, 4}} * Mat_<double>{{5}, {6}}, Mat_<double>{{17}, {39}}));
     EXPECT_EQ(countNonZero(a > -1), 6);
     Mat_<double> sum;
     add(a, a * 2, sum);

@@ -303,6 +303,17 @@ TEST(Mat, FallsBackToTheDefaultAllocator) {
     EXPECT_EQ(allocator.live, 0);
 }
 
+TEST(Mat, TakesAComputedValueWithoutAllocating) {
+    const Mat a(3, 3, KX_8U, 1), b(3, 3, KX_8U, 2);
+    Mat sum(3, 3, KX_8U);
+    CountingAllocator allocator;
+    allocator.failing = true;
+    Mat::setDefaultAllocator(&allocator);
+    EXPECT_NO_THROW(sum = 2 * a + 3 * b + 1);
+    Mat::setDefaultAllocator(nullptr);
+    EXPECT_EQ(sum.at<uchar>(2, 2), 9);
+}
+
 TEST(Mat, HostAndDeviceHeadersShareOneBufferAcrossThreads) {
     CountingAllocator allocator;
     Mat::setDefaultAllocator(&allocator);
