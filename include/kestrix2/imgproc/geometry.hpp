@@ -35,12 +35,12 @@ KX_API void warpPerspective(InputArray src, OutputArray dst, InputArray matrix, 
                             const Scalar& borderValue = Scalar());
 
 // Matrices for warps, of 64F: a turn by `angle` degrees (counter-clockwise) around `center` and a scaling; or what
-// leads from 3 points to 3 others, from 4 points to 4 others. `solveMethod` is one of `solve`.
+// leads from 3 points to 3 others, from 4 points to 4 others, found by a method of `solve`.
 KX_API Mat getRotationMatrix2D(Point2f center, double angle, double scale = 1);
 KX_API Mat getAffineTransform(const Point2f* src, const Point2f* dst);
 KX_API Mat getAffineTransform(InputArray src, InputArray dst);
-KX_API Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMethod = 0);
-KX_API Mat getPerspectiveTransform(InputArray src, InputArray dst, int solveMethod = 0);
+KX_API Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMethod = DECOMP_LU);
+KX_API Mat getPerspectiveTransform(InputArray src, InputArray dst, int solveMethod = DECOMP_LU);
 
 // The way back of a 2 x 3 matrix; of one without a way back, zeros.
 KX_API void invertAffineTransform(InputArray matrix, OutputArray inverse);
