@@ -43,9 +43,14 @@ template <>
 KX_API void DefaultDeleter<ZebImage>::operator()(ZebImage* object) const;
 template <>
 KX_API void DefaultDeleter<KxMemStorage>::operator()(KxMemStorage* object) const;
+template <>
+KX_API void DefaultDeleter<KxSparseMat>::operator()(KxSparseMat* object) const;
 
 }  // namespace kx
 
 // C headers over the elements of an array, which must outlive them.
 KX_API KxMatND kxMatND(const kx::Mat& m);
 KX_API ZebImage kxZebImage(const kx::Mat& m);
+
+// A copy of a sparse array; null if it has no header. `KxSparseMat::copyToSparseMat` leads back.
+KX_API KxSparseMat* kxCreateSparseMat(const kx::SparseMat& m);

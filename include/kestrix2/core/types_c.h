@@ -172,6 +172,13 @@ typedef struct KxSeq {
     KX_SEQ_FIELDS
 } KxSeq;
 
+/* For structures that are seen under several types. */
+#if defined __GNUC__
+#define KX_MAY_ALIAS __attribute__((may_alias))
+#else
+#define KX_MAY_ALIAS
+#endif
+
 /* Structures that extend a sequence begin with its fields. In C++ they inherit them, so that pointers convert. */
 #ifdef __cplusplus
 #define KX_EXTENDS(base) : base
@@ -215,7 +222,7 @@ typedef struct KxSeqReader {
 /* Sets: sequences whose elements keep their place. An element begins with a KxSetElem, its size is a multiple of 8.
    `total` counts the free ones too, `active_count` those in use. */
 
-typedef struct KxSetElem {
+typedef struct KX_MAY_ALIAS KxSetElem {
     int flags; /* the index in bits 0 to 25; negative if the element is free */
     struct KxSetElem* next_free;
 } KxSetElem;
