@@ -1,10 +1,8 @@
-// Thread-local values on one key of the platform, so that any number of containers costs the process a single key.
+// Thread-local values behind one thread-local pointer, whatever the number of containers.
 //
-// Each container owns one slot index. The key leads to the calling thread's slots; a list of the slots of all threads
-// lets a container collect and free its values. Slots are never freed, since values outlive their threads.
+// Each container owns one slot index. The pointer leads to the calling thread's slots; a list of the slots of all
+// threads lets a container collect and free its values. Slots are never freed, since values outlive their threads.
 #include "kestrix2/core/tls.hpp"
-
-#include <pthread.h>
 
 #include <algorithm>
 #include <utility>
@@ -16,19 +14,12 @@ namespace kx {
 
 namespace {
 
-class TlsAbstraction {
-public:
-    TlsAbstraction() { KX_Check(pthread_key_create(&tlsKey, nullptr) == 0, "pthread_key_create(&tlsKey, NULL) == 0"); }
-    void* GetData() const { return pthread_getspecific(tlsKey); }
-    void SetData(void* pData) { KX_Assert(pthread_setspecific(tlsKey, pData) == 0); }
-
-private:
-    pthread_key_t tlsKey;
-};
-
 // A thread reads its own slots without a lock. Every write holds the storage's mutex, and so does whoever reads the
 // slots of another thread.
 using ThreadSlots = std::vector<void*>;
+
+// Not a key of the platform's: those run out when a program loads and unloads the library again and again.
+thread_local ThreadSlots* threadSlots = nullptr;
 
 class TlsStorage {
 public:
@@ -62,23 +53,18 @@ public:
     }
 
     void* getData(size_t slot) const {
-        const auto* const slots = static_cast<const ThreadSlots*>(tls.GetData());
+        const ThreadSlots* const slots = threadSlots;
         return slots && slot < slots->size() ? (*slots)[slot] : nullptr;
     }
 
     [[gnu::noinline]] void setData(size_t slot, void* data) {
-        auto* slots = static_cast<ThreadSlots*>(tls.GetData());
         const std::lock_guard lock(mutex);
-        if (!slots) {
-            slots = threadList.emplace_back(new ThreadSlots);
-            tls.SetData(slots);
-        }
-        if (slot >= slots->size()) slots->resize(slot + 1);
-        (*slots)[slot] = data;
+        if (!threadSlots) threadSlots = threadList.emplace_back(new ThreadSlots);
+        if (slot >= threadSlots->size()) threadSlots->resize(slot + 1);
+        (*threadSlots)[slot] = data;
     }
 
 private:
-    TlsAbstraction tls;
     std::recursive_mutex mutex;
     std::vector<bool> tlsSlots;  // whether each slot is in use
     std::vector<ThreadSlots*> threadList;
