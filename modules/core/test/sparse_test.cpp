@@ -55,6 +55,7 @@ TEST(SparseMat, GrowsByItsRules) {
     m.erase(0, 101);
     m.erase(0, 999);
     EXPECT_EQ(m.hdr->freeHead, next) << "the latest removed is reused first";
+    EXPECT_ERROR(-215, "newsize <= hdr->buckets.max_size() / 2", m.resizeHashTab(SIZE_MAX));
 }
 
 TEST(SparseMat, ChecksIndicesOnlyWhenItStores) {
