@@ -69,8 +69,8 @@ struct KX_API MatExpr {
     int type() const;
 
     // Parts of the value. Where the operation goes element by element, only they will be computed.
-    MatExpr row(int y) const { return (*this)(Range(y, y + 1), Range::all()); }
-    MatExpr col(int x) const { return (*this)(Range::all(), Range(x, x + 1)); }
+    MatExpr row(int y) const { return (*this)(detail::only(y), Range::all()); }
+    MatExpr col(int x) const { return (*this)(Range::all(), detail::only(x)); }
     MatExpr diag(int d = 0) const;
     MatExpr operator()(const Range& rowRange, const Range& colRange) const;
     MatExpr operator()(const Rect& roi) const {

@@ -190,7 +190,10 @@ using MatConstIterator_ = MatIterator_<const T>;
 namespace detail {
 template <class N>
 using IfNumber = std::enable_if_t<std::is_arithmetic_v<N>, int>;
-}
+
+// One row or column. That of INT_MAX ends before it starts, and every view refuses it.
+constexpr Range only(int i) { return {i, static_cast<int>(static_cast<unsigned>(i) + 1)}; }
+}  // namespace detail
 
 class KX_API Mat {
 public:
@@ -268,8 +271,8 @@ public:
     Mat operator()(const Rect& roi) const { return Mat(*this, roi); }
     Mat operator()(const Range* ranges) const { return Mat(*this, ranges); }
     Mat operator()(const std::vector<Range>& ranges) const { return Mat(*this, ranges); }
-    Mat row(int y) const { return Mat(*this, Range(y, y + 1)); }
-    Mat col(int x) const { return Mat(*this, Range::all(), Range(x, x + 1)); }
+    Mat row(int y) const { return Mat(*this, detail::only(y)); }
+    Mat col(int x) const { return Mat(*this, Range::all(), detail::only(x)); }
     Mat rowRange(int start, int end) const { return Mat(*this, Range(start, end)); }
     Mat rowRange(const Range& r) const { return Mat(*this, r); }
     Mat colRange(int start, int end) const { return Mat(*this, Range::all(), Range(start, end)); }
@@ -572,8 +575,8 @@ public:
     static MatExpr eye(Size size);
 
     Mat_ clone() const { return Mat_(Mat::clone()); }
-    Mat_ row(int y) const { return Mat_(*this, Range(y, y + 1)); }
-    Mat_ col(int x) const { return Mat_(*this, Range::all(), Range(x, x + 1)); }
+    Mat_ row(int y) const { return Mat_(*this, detail::only(y)); }
+    Mat_ col(int x) const { return Mat_(*this, Range::all(), detail::only(x)); }
 
     T* operator[](int y) { return ptr<T>(y); }
     const T* operator[](int y) const { return ptr<T>(y); }

@@ -32,8 +32,8 @@ public:
     UMat operator()(const Rect& roi) const { return UMat(*this, roi); }
     UMat operator()(const Range* ranges) const { return UMat(*this, ranges); }
     UMat operator()(const std::vector<Range>& ranges) const { return UMat(*this, ranges); }
-    UMat row(int y) const { return UMat(*this, Range(y, y + 1)); }
-    UMat col(int x) const { return UMat(*this, Range::all(), Range(x, x + 1)); }
+    UMat row(int y) const { return UMat(*this, detail::only(y)); }
+    UMat col(int x) const { return UMat(*this, Range::all(), detail::only(x)); }
     UMat rowRange(int start, int end) const { return UMat(*this, Range(start, end)); }
     UMat rowRange(const Range& r) const { return UMat(*this, r); }
     UMat colRange(int start, int end) const { return UMat(*this, Range::all(), Range(start, end)); }

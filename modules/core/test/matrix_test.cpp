@@ -52,6 +52,12 @@ TEST(Mat, HeadersOfManyDimensionsOwnTheirShape) {
     const Mat view = a(ranges);
     EXPECT_EQ(view.ptr() - a.ptr(), ptrdiff_t(a.step[1] + 2 * a.elemSize()));
     EXPECT_FALSE(view.isContinuous());
+
+    UMat device(4, sizes, KX_8U);
+    device = UMat();
+    a.copySize(Mat());
+    EXPECT_EQ(device.size(), Size());
+    EXPECT_EQ(a.size(), Size());
 }
 
 TEST(Mat, RefusesWhatItCannotHold) {
@@ -59,8 +65,8 @@ TEST(Mat, RefusesWhatItCannotHold) {
     Mat m(2, 2, KX_8U);
     const uchar* data = m.data;
     EXPECT_THROW(m.create(3, huge, KX_8U), Exception) << "the byte count would wrap to 4 MiB";
+    EXPECT_ERROR(-215, "s >= 0", m.create(2, sizes, KX_8U));
     EXPECT_EQ(m.data, data) << "and nothing is released";
-    EXPECT_ERROR(-215, "s >= 0", Mat(2, sizes, KX_8U));
     EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes", m.create(33, huge, KX_8U));
     EXPECT_ERROR(-215, "total() == 0 || data != NULL", Mat(2, 2, KX_8U, nullptr));
     uchar buffer[64];
@@ -127,6 +133,44 @@ TEST(Mat, ViewsKnowTheirPlace) {
     EXPECT_ERROR(-215, rect, whole(Rect(0, 15, 1, 6)));
     EXPECT_ERROR(-215, "-rows < d && d < cols", whole.diag(30));
     EXPECT_EQ(whole.u->refcount, 2) << "failed views hold nothing";
+}
+
+// A view that may grow without limit ends with the rows around it that its buffer holds, and that don't overlap.
+TEST(Mat, ViewsGrowWithinTheirBuffer) {
+    Mat emptied(3, 12, KX_32S), narrowed(10, 4, KX_8U);
+    emptied.resize(0);
+    narrowed.adjustROI(0, -5, 0, 0);
+    narrowed.resize(8);
+    const struct {
+        const char* what;
+        Mat view;
+        Size largest;
+    } cases[] = {
+        {"without rows", emptied, Size(12, 0)},
+        {"narrowed, then with new rows", narrowed, Size(4, 8)},
+        {"of larger elements", Mat(1, 1024, KX_64F).colRange(255, 511).reshape(256), Size(3, 1)},
+        {"of shorter rows", Mat(4, 6, KX_8U).rowRange(1, 3).reshape(0, 3), Size(4, 5)},
+        {"a diagonal", Mat(4, 5, KX_64F).diag(-2), Size(6, 3)},
+    };
+    for (const auto& [what, view, largest] : cases) {
+        SCOPED_TRACE(what);
+        Mat host = view;
+        UMat device = view.getUMat(READ_ACCESS);
+        EXPECT_EQ(host.adjustROI(99, 99, 99, 99).size(), largest);
+        EXPECT_EQ(device.adjustROI(99, 99, 99, 99).size(), largest);
+        host.setTo(1);  // all of it is there to be written
+    }
+}
+
+TEST(Mat, ViewsOfNothingAreEmpty) {
+    Mat none(0, 20, KX_32S), moved(3, 3, KX_8U), taken = std::move(moved);
+    EXPECT_EQ(none.diag(3).data, nullptr);
+    EXPECT_EQ(none.colRange(2, 5).size(), Size());
+    EXPECT_EQ(Mat::diag(Mat(0, 1, KX_8U)).size(), Size());
+    EXPECT_ERROR(-215, "dims <= 2 && step[0] > 0", moved.adjustROI(1, 1, 1, 1));
+    const char* range = "0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows";
+    EXPECT_ERROR(-215, range, taken.row(INT_MAX));
+    EXPECT_ERROR(-215, range, UMat(3, 3, KX_8U).row(INT_MAX));
 }
 
 TEST(Mat, Reshapes) {
@@ -312,6 +356,20 @@ TEST(Mat, TakesAComputedValueWithoutAllocating) {
     EXPECT_NO_THROW(sum = 2 * a + 3 * b + 1);
     Mat::setDefaultAllocator(nullptr);
     EXPECT_EQ(sum.at<uchar>(2, 2), 9);
+}
+
+TEST(Mat, IsEmptyWithoutMemory) {
+    CountingAllocator allocator;
+    allocator.failing = true;
+    const auto check = [&](auto m) {
+        Mat::setDefaultAllocator(&allocator);
+        EXPECT_ERROR(-4, "no more", m.create(30, 10, KX_8U));
+        Mat::setDefaultAllocator(nullptr);
+        EXPECT_EQ(m.size(), Size());
+        EXPECT_EQ(m.u, nullptr);
+    };
+    check(Mat(2, 2, KX_8U));
+    check(UMat(2, 2, KX_8U));
 }
 
 TEST(Mat, HostAndDeviceHeadersShareOneBufferAcrossThreads) {

@@ -42,6 +42,7 @@ TEST(InputArray, DescribesWhatItWraps) {
         EXPECT_EQ(got.size, expected.size);
         EXPECT_EQ(got.empty, expected.empty);
     }
+    EXPECT_ERROR(-215, "e.op != nullptr", _InputArray(MatExpr()).getMat());
     EXPECT_ERROR(-215, "i < 0", _InputArray(m).size(0));
     EXPECT_ERROR(-215, "i < (int)vv.size()", _InputArray(list).size(2));
     EXPECT_ERROR(-215, "(flags & FIXED_TYPE) != 0", _InputArray(std::vector<Mat>()).type());

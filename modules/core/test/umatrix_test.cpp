@@ -36,6 +36,14 @@ TEST(UMat, CopiesBetweenKindsOfArrays) {
     EXPECT_EQ(unit.at<Vec2b>(1, 2), Vec2b());
 }
 
+TEST(UMat, CopiesViewsThatStartBetweenTheirElements) {
+    const UMat whole(3, 3, KX_32S, Scalar(0)), view = whole.rowRange(1, 3).reshape(2, 3);  // pairs, from the fourth on
+    Mat(3, 1, KX_32SC2, Scalar(7, 8)).copyTo(view);
+    const Mat expected = Mat_<int>{{0, 0, 0}, {7, 8, 7}, {8, 7, 8}};
+    EXPECT_TRUE(test::same(whole.getMat(READ_ACCESS), expected));
+    EXPECT_TRUE(test::same(view.clone().getMat(READ_ACCESS), Mat(3, 1, KX_32SC2, Scalar(7, 8))));
+}
+
 TEST(UMat, CopiesWithinOneBuffer) {
     const Mat_<int> host{{0, 1, 2}, {3, 4, 5}, {6, 7, 8}};
     UMat device = host.clone().getUMat(READ_ACCESS | WRITE_ACCESS);

@@ -7,6 +7,7 @@
 #include <algorithm>
 #include <climits>
 #include <cstdint>
+#include <type_traits>
 #include <utility>
 
 #include "kestrix2/core/memory.hpp"
@@ -14,8 +15,24 @@
 
 namespace kx::header {
 
-inline void advance(Mat& m, ptrdiff_t bytes) { m.data += bytes; }
+// A shape may come without a buffer: when it holds no elements, or after `copySize`.
+inline bool hasData(const Mat& m) { return m.data; }
+inline bool hasData(const UMat& m) { return m.u; }
+
+inline void advance(Mat& m, ptrdiff_t bytes) {
+    if (m.data) m.data += bytes;
+}
 inline void advance(UMat& m, ptrdiff_t bytes) { m.offset += bytes; }
+
+// Where a device-side array starts in its buffer, as allocators take it: in steps, along the last dimension in bytes.
+inline void offsets(const UMat& m, size_t* ofs) {
+    size_t left = m.offset;
+    for (int i = 0; i < m.dims - 1; i++) {
+        ofs[i] = m.step[i] ? left / m.step[i] : 0;
+        left -= ofs[i] * m.step[i];
+    }
+    ofs[m.dims - 1] = left;
+}
 
 template <class Header>
 void updateContinuityFlag(Header& m) {
@@ -53,6 +70,7 @@ void setSize(Header& m, int _dims, const int* sizes, const size_t* steps, bool a
         }
     }
     m.dims = _dims;
+    if (_dims == 0) m.rows = m.cols = 0;
     if (!sizes || _dims == 0) return;
 
     const size_t esz = KX_ELEM_SIZE(m.flags), esz1 = KX_ELEM_SIZE1(m.flags);
@@ -113,20 +131,16 @@ bool matches(const Header& m, int d, const int* sizes, int type) {
     return d > 1 || m.size.p[1] == 1;
 }
 
-// The sizes, from `copy` if they are the header's own: those are about to be cleared.
-template <class Header>
-const int* keptSizes(const Header& m, int d, const int* sizes, int (&copy)[KX_MAX_DIM]) {
-    if (sizes < m.size.p || sizes >= m.size.p + KX_MAX_DIM) return sizes;
-    std::copy(sizes, sizes + d, copy);
-    return copy;
-}
-
-// An array whose bytes don't fit the address space gets the answer of a request for all of it.
-inline void checkBytes(int d, const int* sizes, int type) {
-    if (std::find(sizes, sizes + d, 0) != sizes + d) return;
+// Refuses negative sizes. An array whose bytes don't fit the address space gets the answer of a request for all of it.
+inline void checkSizes(int d, const int* sizes, int type) {
     size_t bytes = KX_ELEM_SIZE(type);
-    for (int i = 0; i < d; i++)
-        if (sizes[i] > 0 && __builtin_mul_overflow(bytes, static_cast<size_t>(sizes[i]), &bytes)) fastMalloc(SIZE_MAX);
+    bool fits = true, empty = false;
+    for (int i = 0; i < d; i++) {
+        KX_RequireIn("setSize", sizes[i] >= 0, Error::AssertionFailed, "s >= 0");
+        fits &= !__builtin_mul_overflow(bytes, static_cast<size_t>(sizes[i]), &bytes);
+        empty |= sizes[i] == 0;
+    }
+    if (!fits && !empty) fastMalloc(SIZE_MAX);
 }
 
 // The record of a new buffer, or of one over `data`: from `preferred`, or from the default allocator if that one fails.
@@ -146,6 +160,36 @@ UMatData* allocateBuffer(const Header& m, void* data, const MatAllocator* prefer
     } catch (...) {
         return from(fallback);
     }
+}
+
+// What can't be made is refused before the header changes; if there is no memory for it, the header is left empty.
+template <class Header>
+void create(Header& m, int d, const int* _sizes, int type, UMatUsageFlags usage) {
+    constexpr bool onDevice = std::is_same_v<Header, UMat>;
+    KX_Assert(0 <= d && d <= KX_MAX_DIM && _sizes);
+    type = KX_MAT_TYPE(type);
+    if (hasData(m) && matches(m, d, _sizes, type)) return;
+    checkSizes(d, _sizes, type);
+
+    int sizes[KX_MAX_DIM];
+    std::copy(_sizes, _sizes + d, sizes);  // they may be the header's own, which are cleared now
+    m.release();
+    if (d == 0) return;
+    m.flags = type | Mat::HEADER_MAGIC;
+    setSize(m, d, sizes, nullptr, true);
+    if constexpr (onDevice) m.offset = 0;
+    if (m.total() > 0) {
+        try {
+            m.u = allocateBuffer(m, nullptr, m.allocator, usage, __func__);
+            detail::addRefs(m.u, onDevice ? detail::DeviceRef : detail::HostRef);
+            KX_Check(m.step[m.dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(m.flags)),
+                     "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
+        } catch (...) {
+            m.release();
+            throw;
+        }
+    }
+    finalizeHdr(m);
 }
 
 // Cuts one dimension of a view to `r`.
@@ -232,7 +276,17 @@ Header diag(const Header& m, int d) {
     if (len > 1) view.step.p[0] += esz;  // one down and one to the right
     updateContinuityFlag(view);
     if (m.rows != 1 || m.cols != 1) view.flags |= Mat::SUBMATRIX_BIT;
+    dropIfEmpty(view);
     return view;
+}
+
+template <class Header>
+Header diagonalMatrix(const Header& d) {
+    KX_RequireIn("diag", d.cols == 1 || d.rows == 1, Error::AssertionFailed, "d.cols == 1 || d.rows == 1");
+    const int len = d.rows + d.cols - 1;
+    Header m(len, len, d.type(), Scalar());
+    if (len > 0) (d.cols == 1 ? d : d.reshape(0, len)).copyTo(m.diag());
+    return m;
 }
 
 // Where the view starts, and where the used part of its parent ends, in bytes from the start of the buffer.
@@ -242,26 +296,31 @@ struct Extent {
 inline Extent extent(const Mat& m) {
     return {static_cast<size_t>(m.data - m.datastart), static_cast<size_t>(m.datatail - m.datastart)};
 }
-inline Extent extent(const UMat& m) {
-    KX_RequireIn("locateROI", m.u, Error::AssertionFailed, "u");
-    return {m.offset, m.u->byteSize};
-}
+inline Extent extent(const UMat& m) { return m.u ? Extent{m.offset, m.u->byteSize} : Extent{}; }
 
+// The whole is made of the rows around the view that the buffer holds and that don't overlap each other. It is the
+// array that the view was cut from; after a reshaping or along a diagonal, whose rows lie otherwise, it may start later
+// than the buffer does.
 template <class Header>
 void locateROI(const Header& m, Size& wholeSize, Point& ofs) {
-    KX_Check(m.dims <= 2 && m.step[0] > 0, "dims <= 2 && step[0] > 0");
-    const size_t esz = m.elemSize(), step = m.step[0];
+    KX_Check(0 < m.dims && m.dims <= 2 && m.step[0] > 0, "dims <= 2 && step[0] > 0");
+    const size_t esz = m.elemSize(), step = m.step[0], width = m.cols * esz;
     const Extent bytes = extent(m);
-    ofs.y = static_cast<int>(bytes.start / step);
-    ofs.x = static_cast<int>((bytes.start - ofs.y * step) / esz);
-    const size_t lastRow = bytes.end - (ofs.x + static_cast<size_t>(m.cols)) * esz;
-    wholeSize.height = std::max(static_cast<int>(lastRow / step + 1), ofs.y + m.rows);
-    wholeSize.width = std::max(static_cast<int>((bytes.end - step * (wholeSize.height - 1)) / esz), ofs.x + m.cols);
+    ofs.y = static_cast<int>(std::min<size_t>(bytes.start / step, INT_MAX - m.rows));
+    ofs.x = static_cast<int>(std::min(bytes.start % step, step - std::min(step, width)) / esz);
+    wholeSize = Size(ofs.x + m.cols, ofs.y + m.rows);
+    if (m.empty()) return;
+
+    const size_t left = ofs.x * esz, right = left + width;  // of the view's columns
+    const size_t origin = bytes.start - ofs.y * step - left, used = bytes.end - origin;
+    const size_t below = (used - right) / step;
+    wholeSize.height = static_cast<int>(std::min<size_t>(below + 1, INT_MAX));
+    wholeSize.width = static_cast<int>(std::min(used - below * step, std::max(step, right)) / esz);
 }
 
 template <class Header>
 void adjustROI(Header& m, int dtop, int dbottom, int dleft, int dright) {
-    KX_Check(m.dims <= 2 && m.step[0] > 0, "dims <= 2 && step[0] > 0");
+    KX_Check(0 < m.dims && m.dims <= 2 && m.step[0] > 0, "dims <= 2 && step[0] > 0");
     Size whole;
     Point ofs;
     locateROI(m, whole, ofs);

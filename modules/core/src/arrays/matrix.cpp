@@ -50,26 +50,7 @@ void finalizeHdr(Mat& m) {
 void Mat::freeShape() { header::freeShape(*this); }
 void Mat::copySize(const Mat& m) { header::copySize(*this, m); }
 
-void Mat::create(int d, const int* _sizes, int type_) {
-    KX_Assert(0 <= d && d <= KX_MAX_DIM && _sizes);
-    type_ = KX_MAT_TYPE(type_);
-    if (data && header::matches(*this, d, _sizes, type_)) return;
-    header::checkBytes(d, _sizes, type_);
-
-    int copy[KX_MAX_DIM];
-    _sizes = header::keptSizes(*this, d, _sizes, copy);
-    release();
-    if (d == 0) return;
-    flags = type_ | HEADER_MAGIC;
-    setSize(*this, d, _sizes, nullptr, true);
-    if (total() > 0) {
-        u = header::allocateBuffer(*this, nullptr, allocator, USAGE_DEFAULT, __func__);
-        detail::addRefs(u, detail::HostRef);
-        KX_Check(step[dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(flags)),
-                 "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
-    }
-    finalizeHdr(*this);
-}
+void Mat::create(int d, const int* sizes, int type_) { header::create(*this, d, sizes, type_, USAGE_DEFAULT); }
 
 void Mat::deallocate() {
     if (!u) return;
@@ -155,13 +136,7 @@ Mat Mat::reshape(int cn, const std::vector<int>& newshape) const {
     return reshape(cn, static_cast<int>(newshape.size()), newshape.data());
 }
 
-Mat Mat::diag(const Mat& d) {
-    KX_Assert(d.cols == 1 || d.rows == 1);
-    const int len = d.rows + d.cols - 1;
-    Mat m(len, len, d.type(), Scalar());
-    (d.cols == 1 ? d : d.reshape(0, len)).copyTo(m.diag());
-    return m;
-}
+Mat Mat::diag(const Mat& d) { return header::diagonalMatrix(d); }
 
 int Mat::checkVector(int elemChannels, int depth_, bool requireContinuous) const {
     return data ? header::checkVector(*this, elemChannels, depth_, requireContinuous) : -1;
@@ -241,6 +216,11 @@ bool canAppend(const Mat& m, size_t bytes) {
            (!m.u || detail::refs(m.u) == detail::HostRef);
 }
 
+// Whether so many rows take no more than `bytes`.
+bool fits(const Mat& m, size_t rows, ptrdiff_t bytes) {
+    return m.step[0] == 0 || rows <= static_cast<size_t>(bytes) / m.step[0];
+}
+
 // At least half as many rows again, so that appending costs a constant time a row.
 size_t nextRoom(int rows, size_t added) { return std::max(rows + added, (3 * static_cast<size_t>(rows) + 1) / 2); }
 
@@ -251,7 +231,7 @@ void moveToRoom(Mat& m, size_t nelems) {
     int sizes[KX_MAX_DIM];
     std::copy(m.size.p, m.size.p + m.dims, sizes);
     sizes[0] = std::max(static_cast<int>(nelems), 1);
-    header::checkBytes(m.dims, sizes, m.type());
+    header::checkSizes(m.dims, sizes, m.type());
     size_t bytes = m.elemSize();
     for (int i = 0; i < m.dims; i++) bytes *= sizes[i];
     sizes[0] = static_cast<int>(bytes >= 64 ? nelems : bytes ? (63 + bytes) * nelems / bytes : 0);
@@ -267,7 +247,7 @@ void moveToRoom(Mat& m, size_t nelems) {
 
 void Mat::reserve(size_t nelems) {
     KX_Check(nelems <= static_cast<size_t>(INT_MAX), "(int)nelems >= 0");
-    if (!isSubmatrix() && data + step[0] * nelems <= datacap) return;
+    if (!isSubmatrix() && fits(*this, nelems, datacap - data)) return;
     if (static_cast<size_t>(size[0]) < nelems) moveToRoom(*this, nelems);
 }
 
@@ -321,9 +301,9 @@ void Mat::resize(size_t nelems) {
     KX_Check(nelems <= static_cast<size_t>(INT_MAX), "(int)nelems >= 0");
     const int r = size[0], n = static_cast<int>(nelems);
     if (r == n) return;
-    if (isSubmatrix() || data + step[0] * nelems > datacap) reserve(nelems);
+    if (n > r && (isSubmatrix() || !fits(*this, n - r, datacap - datatail))) moveToRoom(*this, n);
     size[0] = n;
-    datatail += (n - r) * static_cast<ptrdiff_t>(step[0]);
+    if (!isSubmatrix()) datatail += (n - r) * static_cast<ptrdiff_t>(step[0]);
     updateContinuityFlag();
 }
 

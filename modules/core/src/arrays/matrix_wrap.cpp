@@ -531,20 +531,18 @@ namespace {
 // Whether a destination of the fixed type `type0` may stand in for the requested one.
 bool admits(_OutputArray::DepthMask mask, int type0) { return (static_cast<unsigned>(mask) >> (type0 & 31)) & 1; }
 
-bool hasData(const Mat& m) { return m.data; }
-bool hasData(const UMat& m) { return m.u && m.total() > 0; }
-
 template <class Array>
 void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int mtype, bool allowTransposed,
                  _OutputArray::DepthMask mask) {
     constexpr const char* self = "create";
     const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     if (allowTransposed) {
-        if (hasData(m) && !m.isContinuous()) {
+        if (header::hasData(m) && !m.isContinuous()) {
             require(!out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
             m.release();
         }
-        if (d == 2 && m.dims == 2 && hasData(m) && m.type() == mtype && m.rows == sizes[1] && m.cols == sizes[0])
+        if (d == 2 && m.dims == 2 && header::hasData(m) && m.type() == mtype && m.rows == sizes[1] &&
+            m.cols == sizes[0])
             return;
     }
     if (out.fixedType()) {

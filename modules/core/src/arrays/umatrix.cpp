@@ -2,9 +2,6 @@
 #include <cstdio>
 
 #include "core/src/arrays/array_header.hpp"
-#include "kestrix2/core/arithm.hpp"
-#include "kestrix2/core/linear_algebra.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
 
 namespace kx {
 
@@ -136,27 +133,9 @@ void UMat::create(const std::vector<int>& sizes, int type_, UMatUsageFlags usage
     create(static_cast<int>(sizes.size()), sizes.data(), type_, usage);
 }
 
-void UMat::create(int d, const int* _sizes, int type_, UMatUsageFlags usage) {
+void UMat::create(int d, const int* sizes, int type_, UMatUsageFlags usage) {
     usageFlags = usage;
-    KX_Assert(0 <= d && d <= KX_MAX_DIM && _sizes);
-    type_ = KX_MAT_TYPE(type_);
-    if (u && header::matches(*this, d, _sizes, type_)) return;
-    header::checkBytes(d, _sizes, type_);
-
-    int copy[KX_MAX_DIM];
-    _sizes = header::keptSizes(*this, d, _sizes, copy);
-    release();
-    if (d == 0) return;
-    flags = type_ | Mat::HEADER_MAGIC;
-    setSize(*this, d, _sizes, nullptr, true);
-    offset = 0;
-    if (total() > 0) {
-        u = header::allocateBuffer(*this, nullptr, allocator, usageFlags, __func__);
-        detail::addRefs(u, detail::DeviceRef);
-        KX_Check(step[dims - 1] == static_cast<size_t>(KX_ELEM_SIZE(flags)),
-                 "step[dims-1] == (size_t)KX_ELEM_SIZE(flags)");
-    }
-    finalizeHdr(*this);
+    header::create(*this, d, sizes, type_, usage);
 }
 
 void UMat::release() {
@@ -172,11 +151,9 @@ void UMat::deallocate() {
 MatAllocator* UMat::getStdAllocator() { return Mat::getDefaultAllocator(); }
 
 void UMat::ndoffset(size_t* ofs) const {
-    size_t left = offset;
-    for (int i = 0; i < dims; i++) {
-        ofs[i] = step[i] ? left / step[i] : 0;
-        left -= ofs[i] * step[i];
-    }
+    if (dims == 0) return;
+    header::offsets(*this, ofs);
+    ofs[dims - 1] /= elemSize();
 }
 
 void UMat::copyTo(OutputArray _dst) const {
@@ -190,17 +167,14 @@ void UMat::copyTo(OutputArray _dst) const {
     const UMat src = *this;  // the destination may be this very header
     _dst.create(dims, size.p, type());
     size_t sizes[KX_MAX_DIM], srcofs[KX_MAX_DIM], dstofs[KX_MAX_DIM];  // in bytes along the last dimension
-    const int last = src.dims - 1;
     std::copy(src.size.p, src.size.p + src.dims, sizes);
-    sizes[last] *= elemSize();
-    src.ndoffset(srcofs);
-    srcofs[last] *= elemSize();
+    sizes[src.dims - 1] *= elemSize();
+    header::offsets(src, srcofs);
     if (_dst.isUMat()) {
         const UMat dst = _dst.getUMat();
         KX_Assert(dst.u);
         if (dst.u->managingAllocator == src.u->managingAllocator) {
-            dst.ndoffset(dstofs);
-            dstofs[last] *= elemSize();
+            header::offsets(dst, dstofs);
             return src.u->managingAllocator->copy(src.u, dst.u, src.dims, sizes, srcofs, src.step.p, dstofs, dst.step.p,
                                                   false);
         }
@@ -232,33 +206,7 @@ UMat UMat::clone() const {
     return copy;
 }
 
-UMat UMat::t() const {
-    UMat result;
-    transpose(*this, result);
-    return result;
-}
-
-UMat UMat::inv(int method) const {
-    UMat result;
-    invert(*this, result, method);
-    return result;
-}
-
-double UMat::dot(InputArray m) const { return getMat(READ_ACCESS).dot(m); }
-
-UMat UMat::mul(InputArray m, double scale) const {
-    UMat result;
-    multiply(*this, m, result, scale);
-    return result;
-}
-
-UMat UMat::diag(const UMat& d) {
-    KX_Assert(d.cols == 1 || d.rows == 1);
-    const int len = d.rows + d.cols - 1;
-    UMat m(len, len, d.type(), Scalar());
-    (d.cols == 1 ? d : d.reshape(0, len)).copyTo(m.diag());
-    return m;
-}
+UMat UMat::diag(const UMat& d) { return header::diagonalMatrix(d); }
 
 UMat UMat::zeros(int rows_, int cols_, int type_) { return UMat(rows_, cols_, type_, Scalar()); }
 UMat UMat::zeros(Size size_, int type_) { return zeros(size_.height, size_.width, type_); }
@@ -266,12 +214,6 @@ UMat UMat::zeros(int ndims, const int* sizes, int type_) { return UMat(ndims, si
 UMat UMat::ones(int rows_, int cols_, int type_) { return UMat(rows_, cols_, type_, Scalar(1)); }
 UMat UMat::ones(Size size_, int type_) { return ones(size_.height, size_.width, type_); }
 UMat UMat::ones(int ndims, const int* sizes, int type_) { return UMat(ndims, sizes, type_) = Scalar(1); }
-UMat UMat::eye(int rows_, int cols_, int type_) {
-    UMat m(rows_, cols_, type_);
-    setIdentity(m);
-    return m;
-}
-UMat UMat::eye(Size size_, int type_) { return eye(size_.height, size_.width, type_); }
 
 Mat UMat::getMat(AccessFlag access) const {
     if (!u) return Mat();
@@ -302,14 +244,15 @@ void* UMat::handle(AccessFlag access) const {
 
 UMat Mat::getUMat(AccessFlag access, UMatUsageFlags usage) const {
     if (!data) return UMat();
-    if (data != datastart) {
+    if (dims <= 2 && !empty()) {
         Size whole;
         Point ofs;
         locateROI(whole, ofs);
-        KX_Check(ofs != Point(), "data == datastart");
-        Mat parent = *this;
-        parent.adjustROI(ofs.y, whole.height - rows - ofs.y, ofs.x, whole.width - cols - ofs.x);
-        return parent.getUMat(access, usage)(Rect(ofs.x, ofs.y, cols, rows));
+        if (whole != size()) {  // a view takes along all that it may grow into
+            Mat parent = *this;
+            parent.adjustROI(ofs.y, whole.height - rows - ofs.y, ofs.x, whole.width - cols - ofs.x);
+            return parent.getUMat(access, usage)(Rect(ofs.x, ofs.y, cols, rows));
+        }
     }
 
     access = access | READ_ACCESS | WRITE_ACCESS;

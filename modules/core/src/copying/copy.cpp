@@ -4,6 +4,7 @@
 #include <array>
 #include <cstring>
 
+#include "core/src/arrays/array_header.hpp"
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
@@ -23,9 +24,8 @@ void upload(const Mat& src, const UMat& dst) {
     KX_RequireIn(self, dims > 0 && dims < KX_MAX_DIM, Error::AssertionFailed, "dims > 0 && dims < KX_MAX_DIM");
     size_t sizes[KX_MAX_DIM], offsets[KX_MAX_DIM];
     std::copy(src.size.p, src.size.p + dims, sizes);
-    dst.ndoffset(offsets);
+    header::offsets(dst, offsets);
     sizes[dims - 1] *= src.elemSize();
-    offsets[dims - 1] *= src.elemSize();
     dst.u->managingAllocator->upload(dst.u, src.data, dims, sizes, offsets, dst.step.p, src.step.p);
 }
 
