@@ -44,10 +44,7 @@ Mat zebImageToMat(const ZebImage& image) {
              "img->dataOrder == ZEB_DATA_ORDER_PIXEL || img->roi->coi != 0");
     KX_Require(1 <= image.channels && image.channels <= KX_CN_MAX, Error::BadChannels, "");
     const int type = KX_MAKETYPE(depthOfImage(image), image.dataOrder == 1 ? 1 : image.channels);
-    const size_t esz = KX_ELEM_SIZE(type);
-    const ImageRegion region = regionOf(image, esz, __func__);
-    const ptrdiff_t rowBytes = image.width * esz;
-    KX_Require(image.rowStep >= rowBytes || (image.height <= 1 && image.rowStep == 0), Error::BadStep, "");
+    const ImageRegion region = regionOf(image, KX_ELEM_SIZE(type), __func__);
     Mat m = viewOf(region.data, region.height, region.width, type, image.rowStep);
     m.updateContinuityFlag();
     return m;

@@ -42,6 +42,20 @@ constexpr const char* unsupportedArray = "unrecognized or unsupported array type
 
 inline bool hasElements(const KxMat* mat) { return mat->rows > 0 && mat->cols > 0; }
 
+// The matrix if it has elements at hand, else null.
+inline KxMat* asFullMat(const KxArr* arr) {
+    KxMat* const mat = as<KxMat>(arr);
+    return mat && hasElements(mat) && mat->data ? mat : nullptr;
+}
+
+// Bytes from row to row, where the header may leave it to its columns.
+inline ptrdiff_t rowStep(const KxMat& mat) {
+    return mat.step ? mat.step : static_cast<ptrdiff_t>(mat.cols) * KX_ELEM_SIZE(mat.type);
+}
+
+// A dense array of any kind as one of several dimensions: itself, or `header` filled as a view of it.
+KxMatND* getMatND(const KxArr* arr, KxMatND* header, int* coi);
+
 // The caller's array as the result of an operation. One that doesn't fit would get a new buffer, which the caller never
 // sees: check `arrived` after every operation that the checks before it don't bind to the array's size and type.
 class ResultMat : public Mat {

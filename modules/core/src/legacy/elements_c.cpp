@@ -39,7 +39,7 @@ ptrdiff_t offset(int i, int size, ptrdiff_t step, const char* function) {
 }
 
 Element elementOf(const KxMat& mat, int i, int j, const char* function) {
-    const ptrdiff_t row = offset(i, mat.rows, mat.step, function);
+    const ptrdiff_t row = offset(i, mat.rows, rowStep(mat), function);
     const ptrdiff_t column = offset(j, mat.cols, KX_ELEM_SIZE(mat.type), function);
     return {static_cast<uchar*>(mat.data) + row + column, KX_MAT_TYPE(mat.type)};
 }

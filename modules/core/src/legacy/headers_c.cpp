@@ -220,7 +220,7 @@ void kxGetRawData(const KxArr* arr, uchar** data, int* step, KxSize* size) {
         if (step) *step = step_;
         if (size) *size = size_;
     };
-    if (const KxMat* const mat = as<KxMat>(arr); mat && hasElements(mat) && mat->data) {
+    if (const KxMat* const mat = asFullMat(arr)) {
         tell(mat->data, mat->step, {mat->cols, mat->rows});
     } else if (const ZebImage* const image = as<ZebImage>(arr); image && image->imageData) {
         const ImageRegion region = regionOfPixels(*image, __func__);
@@ -241,7 +241,7 @@ void kxGetRawData(const KxArr* arr, uchar** data, int* step, KxSize* size) {
 void kxRelease(void** object) {
     KX_Require(object, Error::NullPointer, "NULL double pointer");
     if (!*object) return;
-    if (KxMat* mat = as<KxMat>(*object); mat && hasElements(mat) && mat->data) {
+    if (KxMat* mat = asFullMat(*object)) {
         kxReleaseMat(&mat);
     } else {
         ZebImage* image = as<ZebImage>(*object);
@@ -253,7 +253,7 @@ void kxRelease(void** object) {
 
 void* kxClone(const void* object) {
     KX_Require(object, Error::NullPointer, "NULL structure pointer");
-    if (const KxMat* const mat = as<KxMat>(object); mat && hasElements(mat) && mat->data) return kxCloneMat(mat);
+    if (const KxMat* const mat = asFullMat(object)) return kxCloneMat(mat);
     const ZebImage* const image = as<ZebImage>(object);
     KX_Require(image && image->imageData, Error::Unspecified, "Unknown object type");
     return kxCloneImage(image);

@@ -63,6 +63,8 @@ ImageRegion regionOf(const ZebImage& image, size_t pixelSize, const char* functi
     };
     KX_RequireIn(function, lies(roi.xOffset, roi.width, image.width) && lies(roi.yOffset, roi.height, image.height),
                  Error::BadRegion, "Bad input roi");
+    const ptrdiff_t rowBytes = image.width * pixelSize;
+    KX_RequireIn(function, image.rowStep >= rowBytes || (image.height <= 1 && image.rowStep == 0), Error::BadStep, "");
     size_t offset = static_cast<size_t>(roi.yOffset) * image.rowStep + roi.xOffset * pixelSize;
     if (image.dataOrder == 1 && roi.coi != 0) {
         KX_RequireIn(function, 1 <= roi.coi && roi.coi <= image.channels, Error::BadChannelOfInterest, "");

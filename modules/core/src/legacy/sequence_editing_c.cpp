@@ -211,8 +211,8 @@ void kxSeqInsertSlice(KxSeq* seq, int beforeIndex, const KxArr* fromArr) {
     KxSeq header;
     KxSeqBlock block;
     if (!from) {
-        const KxMat* const mat = as<KxMat>(fromArr);
-        KX_Require(mat && hasElements(mat) && mat->data, Error::BadArgument, "Source is not a sequence nor matrix");
+        const KxMat* const mat = asFullMat(fromArr);
+        KX_Require(mat, Error::BadArgument, "Source is not a sequence nor matrix");
         KX_Require(mat->type & Mat::CONTINUITY_BIT && (mat->rows == 1 || mat->cols == 1), Error::BadArgument,
                    "The source array must be 1d coninuous vector");
         from = kxMakeSeqHeaderForArray(0, sizeof header, KX_ELEM_SIZE(mat->type), mat->data, mat->rows + mat->cols - 1,
