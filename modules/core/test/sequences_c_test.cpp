@@ -258,3 +258,62 @@ TEST(SequenceC, HeadersOverArrays) {
     kxSeqRemove(&seq, 1);
     expectSame(&seq, {1, 3});
 }
+
+TEST(SequenceC, SortsAndSearches) {
+    const Storage small(kxCreateMemStorage(128)), large(kxCreateMemStorage(0));
+    const KxCmpFunc byTens = [](const void* a, const void* b, void* count) {
+        if (count) ++*static_cast<int*>(count);
+        return *static_cast<const int*>(a) / 10 - *static_cast<const int*>(b) / 10;
+    };
+    std::mt19937 random(3);
+    for (int n : {0, 1, 2, 7, 8, 41, 1000, 5000})
+        for (int range : {10, 500, 1000000}) {
+            std::vector<int> values(n);
+            for (int& v : values) v = int(random() % unsigned(range));
+            KxSeq *const blocks = sequenceOf(values, small.get()), *const block = sequenceOf(values, large.get());
+            int calls = 0;
+            kxSeqSort(block, byTens, &calls);
+            kxSeqSort(blocks, byTens, nullptr);
+            EXPECT_LE(calls, n * 40) << range;
+            std::vector<int> sorted(n), again(n);
+            if (n) {
+                kxCvtSeqToArray(block, sorted.data(), {0, n});
+                kxCvtSeqToArray(blocks, again.data(), {0, n});
+            }
+            EXPECT_EQ(sorted, again) << "equal elements too";
+            EXPECT_TRUE(std::is_sorted(sorted.begin(), sorted.end(), [](int a, int b) { return a / 10 < b / 10; }));
+            EXPECT_TRUE(std::is_permutation(sorted.begin(), sorted.end(), values.begin()));
+            for (int i = 0; i < 20; i++) {
+                const int wanted = int(random() % unsigned(range));
+                const auto less = [](int a, int b) { return a / 10 < b / 10; };
+                const auto [low, high] = std::equal_range(sorted.begin(), sorted.end(), wanted, less);
+                int index;
+                const bool found = kxSeqSearch(blocks, &wanted, byTens, 1, &index, nullptr);
+                EXPECT_EQ(found, low != high);
+                EXPECT_TRUE(n == 0 || (low - sorted.begin() <= index && index <= high - sorted.begin()));
+                const auto first = std::find(sorted.begin(), sorted.end(), wanted);
+                const uchar* const same = kxSeqSearch(blocks, &wanted, nullptr, 0, &index, nullptr);
+                EXPECT_EQ(same != nullptr, first != sorted.end());
+                EXPECT_EQ(index, n ? first - sorted.begin() : -1);
+            }
+            kxSeqInvert(blocks);
+            expectSame(blocks, {sorted.rbegin(), sorted.rend()});
+        }
+    // Whatever the comparison says, nothing outside the sequence is touched.
+    KxSeq* const seq = sequenceOf(std::vector<int>(3000), small.get());
+    kxSeqSort(
+        seq, [](const void*, const void*, void* r) { return int((*static_cast<std::mt19937*>(r))() % 3) - 1; },
+        &random);
+    expectSame(seq, std::deque<int>(3000));
+}
+
+TEST(SequenceC, FindsClasses) {
+    const Storage storage(kxCreateMemStorage(256));
+    const KxSeq* const seq = sequenceOf({10, 21, 32, 11, 55, 33, 12, 20}, storage.get());
+    KxSeq* labels;
+    const KxCmpFunc near = [](const void* a, const void* b, void*) {
+        return int(std::abs(*static_cast<const int*>(a) - *static_cast<const int*>(b)) <= 1);
+    };
+    EXPECT_EQ(kxSeqPartition(seq, nullptr, &labels, near, nullptr), 4);
+    expectSame(labels, {0, 1, 2, 0, 3, 2, 0, 1});
+}
