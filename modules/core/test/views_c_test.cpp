@@ -129,3 +129,36 @@ TEST(ViewsC, Shapes) {
     EXPECT_ERROR(-211, "bad dimension index", kxGetDimSize(&nd, -1));
     EXPECT_ERROR(-5, "Array should be KxMat or ZebImage", kxGetSize(&nd));
 }
+
+TEST(ViewsC, ArraysWalkedTogether) {
+    const Mat a = noise({3, 4}, KX_32F), b = noise({5, 6}, KX_32F)(Rect(1, 1, 4, 3)), cube = noise({2, 3, 4}, KX_8U);
+    KxMat packed = headerOf(a), view = headerOf(b);
+    KxMatND nd = kxMatND(cube), stubs[11];
+    KxNArrayIterator it;
+    KxArr* both[] = {&packed, &view};
+    EXPECT_EQ(kxInitNArrayIterator(1, both, nullptr, stubs, &it, 0), 0);
+    EXPECT_TRUE(it.sliceSize.width == 12 && kxNextNArraySlice(&it) == 0);
+    EXPECT_EQ(kxInitNArrayIterator(2, both, nullptr, stubs, &it, 0), 1);
+    for (int round = 0; round < 2; round++)
+        for (int y = 0; y < 3; y++) {
+            EXPECT_TRUE(it.sliceSize.width == 4 && it.sliceStart[0] == a.ptr(y) && it.sliceStart[1] == b.ptr(y));
+            EXPECT_EQ(kxNextNArraySlice(&it), y < 2);
+        }
+    KxArr* mixed[] = {&packed, &nd};
+    EXPECT_ERROR(-209, "Number of dimensions is the same for all arrays",
+                 kxInitNArrayIterator(2, mixed, nullptr, stubs, &it, 7));
+    const Mat bytes = noise({3, 4}, KX_8U);
+    KxMat other = headerOf(bytes);
+    both[1] = &other;
+    EXPECT_ERROR(-205, "Depth is not the same for all arrays", kxInitNArrayIterator(2, both, nullptr, stubs, &it, 2));
+    EXPECT_EQ(kxInitNArrayIterator(2, both, nullptr, stubs, &it, 3), 0);
+    EXPECT_ERROR(-211, "Incorrect number of arrays", kxInitNArrayIterator(11, both, nullptr, stubs, &it, 0));
+}
+
+TEST(ViewsC, StopRules) {
+    const KxTermCriteria both = kxCheckTermCriteria({2, 0, 0.1}, 1e-6, 30),
+                         steps = kxCheckTermCriteria({1, 5, 9}, NAN, 30);
+    EXPECT_TRUE(both.type == 3 && both.maxIter == 30 && both.epsilon == double(0.1f));
+    EXPECT_TRUE(steps.type == 3 && steps.maxIter == 5 && steps.epsilon == 0);
+    EXPECT_ERROR(-5, "Unknown type of term criteria", kxCheckTermCriteria({4, 1, 1}, 1, 1));
+}
