@@ -73,7 +73,7 @@ void requireDims(int dims, const char* function) {
 KxMat* kxInitMatHeader(KxMat* mat, int rows, int cols, int type, void* data, int step) {
     KX_Require(mat, Error::NullPointer, "");
     KX_Require(rows >= 0 && cols >= 0, Error::BadSize, "Non-positive cols or rows");
-    *mat = {0, step, nullptr, 0, data, rows, cols};
+    *mat = {static_cast<int>(kindWord<KxMat>) | KX_MAT_TYPE(type), step, nullptr, 0, data, rows, cols};
     const int packed = packedStep(cols, type, __func__);
     if (step == 0 || step == KX_AUTOSTEP) mat->step = packed;
     KX_Require(mat->step >= packed, Error::BadStep, "");
