@@ -61,7 +61,7 @@ double exp(Double2 x) {
     constexpr Double2 step = ln2 / 128;
     const double n = std::rint(x.hi * (1 / step.hi));
     const double r = std::fma(n, -step.hi, x.hi) + std::fma(n, -step.lo, x.lo);
-    const double p = std::fma(r * r, polynomial(r, 1. / 120, 1. / 24, 1. / 6, 1. / 2), r);
+    const double p = std::fma(r * r, polynomial(r, 1. / 720, 1. / 120, 1. / 24, 1. / 6, 1. / 2), r);
     const int k = static_cast<int>(n);
     const Double2 root = tables::roots[k & 127];
     return scaled(quickSum(root.hi, std::fma(root.hi, p, root.lo)), k >> 7);
