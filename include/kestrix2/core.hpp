@@ -1,4 +1,4 @@
-// Everything public of the core module, by subject.
+// Everything public of the core module, by subject. The C interface is apart: core_c.h, and legacy.hpp for its arrays.
 #pragma once
 
 #if __cplusplus < 201703L

@@ -92,7 +92,7 @@ Mat kxarrToMat(const KxArr* arr, bool copyData, bool, int coiMode, AutoBuffer<do
         KX_Require(image->imageData, Error::BadArgument, unknown);
         const int coi = image->roi ? image->roi->coi : 0;
         KX_Require(coiMode != 0 || coi <= 0, Error::BadChannelOfInterest, "COI is not supported by the function");
-        const Mat m = zebImageToMat(*image);
+        Mat m = zebImageToMat(*image);
         if (!copyData) return m;
         if (coi == 0 || image->dataOrder == 1) return m.clone();
         Mat channel;

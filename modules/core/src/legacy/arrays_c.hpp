@@ -53,6 +53,13 @@ inline ptrdiff_t rowStep(const KxMat& mat) {
     return mat.step ? mat.step : static_cast<ptrdiff_t>(mat.cols) * KX_ELEM_SIZE(mat.type);
 }
 
+// The product of the sizes from a dimension on. (Unsigned, so that a size of 0 tells in the end.)
+inline size_t countElements(const KxMatND& mat, int from = 0) {
+    size_t count = 1;
+    for (int i = from; i < mat.dims; i++) count *= mat.dim[i].size;
+    return count;
+}
+
 // A dense array of any kind as one of several dimensions: itself, or `header` filled as a view of it.
 KxMatND* getMatND(const KxArr* arr, KxMatND* header, int* coi);
 
@@ -70,11 +77,13 @@ private:
     const uchar* place_;
 };
 
+// A C structure until its caller owns it, with all that it holds; and the bare memory of one.
+template <class T>
+using Owned = std::unique_ptr<T, DefaultDeleter<T>>;
+
 struct FreeBlock {
     void operator()(void* block) const { kxFree_(block); }
 };
-
-// A C structure until it is complete and its caller owns it.
 template <class T>
 using Block = std::unique_ptr<T, FreeBlock>;
 template <class T>

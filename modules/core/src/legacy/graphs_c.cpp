@@ -235,7 +235,7 @@ KxGraphScanner* kxCreateGraphScanner(KxGraph* graph, KxGraphVtx* start, int mask
     KX_Require(graph, Error::NullPointer, "Null graph pointer");
     KX_Check(graph->storage, "graph->storage != 0");
     KX_RequireIn("ikxSeqElemsClearFlags", graph->edges, Error::NullPointer, "");
-    std::unique_ptr<KxMemStorage, DefaultDeleter<KxMemStorage>> storage(kxCreateChildMemStorage(graph->storage));
+    Owned<KxMemStorage> storage(kxCreateChildMemStorage(graph->storage));
     Block<KxGraphScanner> scanner = allocate<KxGraphScanner>();
     KxSeq* const stack = kxCreateSeq(0, sizeof(KxSet), sizeof(PathStep), storage.get());
     *scanner = {start, nullptr, nullptr, graph, stack, start ? -1 : 0, mask};

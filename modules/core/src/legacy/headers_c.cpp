@@ -90,14 +90,14 @@ KxMat* kxCreateMatHeader(int rows, int cols, int type) {
 }
 
 KxMat* kxCreateMat(int rows, int cols, int type) {
-    Block<KxMat> mat(kxCreateMatHeader(rows, cols, type));
+    Owned<KxMat> mat(kxCreateMatHeader(rows, cols, type));
     kxCreateData(mat.get());
     return mat.release();
 }
 
 KxMat* kxCloneMat(const KxMat* src) {
     KX_Require(as<KxMat>(src) && hasElements(src), Error::BadArgument, "Bad KxMat header");
-    Block<KxMat> mat(kxCreateMatHeader(src->rows, src->cols, src->type));
+    Owned<KxMat> mat(kxCreateMatHeader(src->rows, src->cols, src->type));
     if (src->data) {
         kxCreateData(mat.get());
         kxarrToMat(src).copyTo(kxarrToMat(mat.get()));
@@ -137,7 +137,7 @@ KxMatND* kxCreateMatNDHeader(int dims, const int* sizes, int type) {
 }
 
 KxMatND* kxCreateMatND(int dims, const int* sizes, int type) {
-    Block<KxMatND> mat(kxCreateMatNDHeader(dims, sizes, type));
+    Owned<KxMatND> mat(kxCreateMatNDHeader(dims, sizes, type));
     kxCreateData(mat.get());
     return mat.release();
 }
@@ -147,7 +147,7 @@ KxMatND* kxCloneMatND(const KxMatND* src) {
     KX_Assert(src->dims <= KX_MAX_DIM);
     int sizes[KX_MAX_DIM];
     for (int i = 0; i < src->dims; i++) sizes[i] = src->dim[i].size;
-    Block<KxMatND> mat(kxCreateMatNDHeader(src->dims, sizes, src->type));
+    Owned<KxMatND> mat(kxCreateMatNDHeader(src->dims, sizes, src->type));
     if (src->data) {
         kxCreateData(mat.get());
         if (mat->data) kxarrToMat(src).copyTo(kxarrToMat(mat.get()));
@@ -229,10 +229,8 @@ void kxGetRawData(const KxArr* arr, uchar** data, int* step, KxSize* size) {
         const KxMatND* const nd = as<KxMatND>(arr);
         KX_Require(nd && nd->data, Error::BadArgument, unsupportedArray);
         KX_Require(nd->type & Mat::CONTINUITY_BIT, Error::BadArgument, "Only continuous nD arrays are supported here");
-        int64 total = 1;
-        for (int i = 0; i < nd->dims; i++) total *= nd->dim[i].size;
-        tell(nd->data, nd->dim[0].step,
-             nd->dims == 2 ? KxSize{nd->dim[1].size, nd->dim[0].size} : KxSize{1, static_cast<int>(total)});
+        const int total = static_cast<int>(countElements(*nd));
+        tell(nd->data, nd->dim[0].step, nd->dims == 2 ? KxSize{nd->dim[1].size, nd->dim[0].size} : KxSize{1, total});
     }
 }
 

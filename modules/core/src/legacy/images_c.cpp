@@ -173,10 +173,8 @@ ZebImage* kxCreateImageHeader(KxSize size, int depth, int channels) {
     return image.release();
 }
 
-using ImageOwner = std::unique_ptr<ZebImage, DefaultDeleter<ZebImage>>;
-
 ZebImage* kxCreateImage(KxSize size, int depth, int channels) {
-    ImageOwner image(kxCreateImageHeader(size, depth, channels));
+    Owned<ZebImage> image(kxCreateImageHeader(size, depth, channels));
     kxCreateData(image.get());
     return image.release();
 }
@@ -201,7 +199,7 @@ void DefaultDeleter<ZebImage>::operator()(ZebImage* image) const {
 ZebImage* kxCloneImage(const ZebImage* src) {
     KX_Require(as<ZebImage>(src), Error::BadArgument, "Bad image header");
     if (hooks.cloneImage) return hooks.cloneImage(src);
-    ImageOwner image(allocate<ZebImage>().release());
+    Owned<ZebImage> image(allocate<ZebImage>().release());
     *image = *src;
     image->imageData = image->dataOrigin = nullptr;
     image->roi = nullptr;

@@ -135,8 +135,7 @@ KxSparseMat* kxCreateSparseMat(int dims, const int* sizes, int type) {
     const int nodeSize = roundUp(indexOffset + dims * static_cast<int>(sizeof(int)), 16);
 
     constexpr int buckets = 1024, blockSize = 4096, headers = sizeof(KxMemBlock) + sizeof(KxSeqBlock);
-    std::unique_ptr<KxMemStorage, DefaultDeleter<KxMemStorage>> storage(
-        kxCreateMemStorage(std::max(blockSize, nodeSize + headers)));
+    Owned<KxMemStorage> storage(kxCreateMemStorage(std::max(blockSize, nodeSize + headers)));
     Block<KxSparseNode*> table = emptyTable(buckets);
     Block<KxSparseMat> mat = allocate<KxSparseMat>();
     *mat = {};
@@ -165,7 +164,7 @@ void kxReleaseSparseMat(KxSparseMat** mat) {
 
 KxSparseMat* kxCloneSparseMat(const KxSparseMat* src) {
     KX_Require(as<KxSparseMat>(src), Error::BadArgument, "Invalid sparse array header");
-    std::unique_ptr<KxSparseMat, DefaultDeleter<KxSparseMat>> mat(kxCreateSparseMat(src->dims, src->size, src->type));
+    Owned<KxSparseMat> mat(kxCreateSparseMat(src->dims, src->size, src->type));
     copyNodes(src, mat.get());
     return mat.release();
 }
@@ -183,8 +182,7 @@ KxSparseNode* kxInitSparseMatIterator(const KxSparseMat* mat, KxSparseMatIterato
 
 KxSparseMat* kxCreateSparseMat(const SparseMat& src) {
     if (!src.hdr || src.dims() > KX_MAX_DIM) return nullptr;
-    std::unique_ptr<KxSparseMat, DefaultDeleter<KxSparseMat>> mat(
-        kxCreateSparseMat(src.dims(), src.size(), src.type()));
+    Owned<KxSparseMat> mat(kxCreateSparseMat(src.dims(), src.size(), src.type()));
     for (SparseMatConstIterator it = src.begin(), end = src.end(); it != end; ++it)
         std::memcpy(sparseValue(mat.get(), it.node()->indices, Missing::Add), it.ptr, src.elemSize());
     return mat.release();

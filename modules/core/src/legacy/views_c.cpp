@@ -33,9 +33,8 @@ void viewRows(const KxMatND& nd, KxMat* header) {
     KX_RequireIn(self, nd.data, Error::NullPointer, "Input array has NULL data pointer");
     KX_RequireIn(self, nd.type & Mat::CONTINUITY_BIT, Error::BadArgument,
                  "Only continuous nD arrays are supported here");
-    size_t cols = 1;
-    for (int i = 1; i < nd.dims; i++) cols *= nd.dim[i].size;
-    kxInitMatHeader(header, nd.dim[0].size, static_cast<int>(cols), nd.type, nd.data, 0);
+    const int cols = static_cast<int>(countElements(nd, 1));
+    kxInitMatHeader(header, nd.dim[0].size, cols, nd.type, nd.data, 0);
     if (header->rows <= 1) header->step = 0;
 }
 
@@ -225,8 +224,8 @@ KxMat reshaped(const KxMat& mat, int newCn, int newDims, const int* sizes) {
 void setSizes(KxMatND& nd, int newDims, const int* newSizes) {
     constexpr const char* self = "kxReshapeMatND";
     KX_RequireIn(self, nd.type & Mat::CONTINUITY_BIT, Error::BadArgument, "Non-continuous nD arrays are not supported");
-    int64 total = 1, newTotal = 1;
-    for (int i = 0; i < nd.dims; i++) total *= nd.dim[i].size;
+    const int64 total = static_cast<int64>(countElements(nd));
+    int64 newTotal = 1;
     for (int i = 0; i < newDims; i++) {
         KX_RequireIn(self, newSizes[i] > 0, Error::BadSize, "One of new dimension sizes is non-positive");
         newTotal = std::min(newTotal * newSizes[i], total + 1);  // too many are too many
@@ -277,7 +276,7 @@ KxArr* kxReshapeMatND(const KxArr* arr, int headerSize, KxArr* header, int newCn
         if (newDims > 0) nd.dims = newDims;
     } else {
         KX_Require(headerSize == sizeof nd, Error::BadSize, "The output header should be KxMatND");
-        const KxMatND* src = as<KxMatND>(arr);
+        const KxMatND* const src = as<KxMatND>(arr);
         if (newSizes) {
             KX_Require(newCn == 0, Error::BadArgument,
                        "Simultaneous change of shape and number of channels is not supported. "
