@@ -71,28 +71,28 @@ TEST(Tls, ThreadNumbersAreDistinct) {
     for (int i = 1; i < threads; i++) EXPECT_EQ(ids[i], ids[0] + i);
 }
 
-pthread_key_t nextKey() {
-    pthread_key_t key;
-    pthread_key_create(&key, nullptr);
-    pthread_key_delete(key);
-    return key;
-}
-
 // A process has few keys for thread-local data, and may load and unload the library any number of times.
 TEST(Tls, AnUnloadedLibraryHoldsNoKey) {
+#ifdef __SANITIZE_ADDRESS__
+    GTEST_SKIP() << "the sanitizer allows no second copy of the library's variables";
+#endif
     Dl_info library;
     ASSERT_TRUE(dladdr(reinterpret_cast<void*>(&utils::getThreadID), &library));
     const std::string copy = testing::TempDir() + "unloaded" + std::to_string(getpid()) + ".so";
     std::filesystem::copy_file(library.dli_fname, copy);
-    const auto use = [&] {
-        void* const handle = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
-        reinterpret_cast<int (*)()>(dlsym(handle, "_ZN2kx5utils11getThreadIDEv"))();
-        dlclose(handle);
+    const auto nextKey = [] {
+        pthread_key_t key;
+        pthread_key_create(&key, nullptr);
+        pthread_key_delete(key);
+        return key;
     };
     const pthread_key_t before = nextKey();
-    // In a process of its own, since the few bytes that the library keeps would count as leaks.
-    EXPECT_EXIT((use(), std::_Exit(nextKey() != before)), testing::ExitedWithCode(0), "");
+    void* const handle = dlopen(copy.c_str(), RTLD_NOW | RTLD_LOCAL);
     std::filesystem::remove(copy);
+    ASSERT_TRUE(handle) << dlerror();
+    EXPECT_EQ(reinterpret_cast<int (*)()>(dlsym(handle, "_ZN2kx5utils11getThreadIDEv"))(), 0);
+    dlclose(handle);
+    EXPECT_EQ(nextKey(), before);
 }
 
 TEST(Tls, SingletonsAreMadeOnce) {
