@@ -292,6 +292,7 @@ public:
     int checkVector(int elemChannels, int depth = -1, bool requireContinuous = true) const;
 
     // Makes the header describe an array of this shape and type. A buffer that already fits is kept with its contents.
+    // If there is no memory for it, the header is left empty.
     void create(int rows, int cols, int type);
     void create(Size size, int type);
     void create(int ndims, const int* sizes, int type);
