@@ -54,6 +54,7 @@ BENCH(transposition) {
             Mat src(side, side, type, Scalar(1, 2, 3)), dst;
             measure("transpose" + name + size, copyOf(src), [&] { transpose(src, dst); });
             measure("transpose in place" + name + size, copyOf(src), [&] { transpose(src, src); });
+            measure("rotate" + name + size, copyOf(src), [&] { rotate(src, dst, ROTATE_CLOCKWISE); });
         }
     }
 }

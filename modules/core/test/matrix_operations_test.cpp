@@ -1,5 +1,6 @@
 #include "kestrix2/core/matrix_operations.hpp"
 
+#include "kestrix2/core/copy.hpp"
 #include "test.hpp"
 
 using namespace kx;
@@ -36,13 +37,27 @@ TEST(MatrixOperations, TransposesEverySizeOfElement) {
         }
 }
 
-// Small elements have a way of their own where rows lie a power of two apart.
-TEST(MatrixOperations, TransposesIntoCrowdedRows) {
-    for (int type : {KX_8UC1, KX_16UC1, KX_8UC3}) {
-        const Mat src = noise({1024, 70}, type);
-        Mat dst;
-        transpose(src, dst);
-        EXPECT_TRUE(same(dst, transposed(src))) << type;
+// Tiles go through buffers where rows lie a power of two apart, and where the caches don't hold the result.
+TEST(MatrixOperations, TransposesAndTurnsCrowdedAndLargeArrays) {
+    const struct {
+        int type, rows, cols;
+    } cases[] = {{KX_8UC1, 1024, 70}, {KX_16UC1, 1024, 140},  {KX_8UC3, 1024, 70}, {KX_32FC1, 70, 1024},
+                 {KX_8UC1, 300, 300}, {KX_64FC1, 1050, 1010}, {KX_32FC3, 860, 850}};
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << "type " << c.type << ", " << c.cols << " x " << c.rows);
+        Mat src = noise({c.rows, c.cols}, c.type), around = noise({c.cols + 2, c.rows + 2}, c.type, 2), mirrored;
+        const Mat turned = transposed(src), expected = around.clone();
+        turned.copyTo(inner(expected));
+        transpose(src, inner(around));
+        EXPECT_TRUE(same(around, expected));
+        for (int code : {ROTATE_CLOCKWISE, ROTATE_COUNTERCLOCKWISE}) {
+            flip(turned, mirrored, code == ROTATE_CLOCKWISE ? 1 : 0);
+            mirrored.copyTo(inner(expected));
+            rotate(src, inner(around), code);
+            EXPECT_TRUE(same(around, expected));
+        }
+        transpose(src, src);
+        EXPECT_TRUE(same(src, turned));
     }
 }
 
@@ -60,6 +75,10 @@ TEST(MatrixOperations, TransposesOntoItselfAndIntoVectors) {
     }
     transpose(result, result);
     EXPECT_EQ(result, numbers);
+    rotate(numbers, result, ROTATE_CLOCKWISE);
+    EXPECT_EQ(result, numbers);
+    rotate(numbers, result, ROTATE_COUNTERCLOCKWISE);
+    EXPECT_EQ(result, std::vector<int>({4, 3, 2, 1}));
     transpose(empty, m);
     EXPECT_TRUE(m.empty());
 

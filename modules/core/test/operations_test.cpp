@@ -7,6 +7,16 @@ namespace {
 
 const auto norms = [] { return one(NORM_INF, NORM_L1, NORM_L2, NORM_L2SQR, NORM_HAMMING, NORM_HAMMING2); };
 
+// Another array that begins where the source does can take the turned source only if that is square.
+template <class F>
+void turn(F f) {
+    const Mat& src = in();
+    const _InputOutputArray dst = out();
+    const bool refused =
+        dst.isMat() && dst.getObj() != &src && dst.getMat().data == src.data && src.rows != src.cols && !src.empty();
+    f(refused ? src.clone() : src, dst);
+}
+
 const Operation operations[] = {
     // element by element
     CALL(add(in(), operand(), rounded(), mask(), depth())),
@@ -51,6 +61,8 @@ const Operation operations[] = {
     CALL(copyMakeBorder(in(), out(), number(0, 5), number(0, 5), number(0, 5), number(0, 5),
                         BORDER_ISOLATED | number(BORDER_CONSTANT, BORDER_TRANSPARENT), scalar())),
     CALL(flip(in(), out(), number(-1, 1))),
+    {"transpose", [] { turn([](const Mat& src, OutputArray dst) { transpose(src, dst); }); }},
+    {"rotate", [] { turn([](const Mat& src, OutputArray dst) { rotate(src, dst, number(0, 2)); }); }},
     CALL(repeat(in(), number(1, 3), number(1, 3), apart())),
     CALL(hconcat(in(), in(), out())),
     CALL(hconcat(ins(), out())),

@@ -1,11 +1,10 @@
-// Mirror images, turns and tiles.
+// Mirror images and tiles.
 #include <cstring>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
 #include "core/src/copying/reverse.hpp"
 #include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
@@ -40,14 +39,6 @@ void flip(InputArray _src, OutputArray _dst, int flipCode) {
             move(held.data(), dst.ptr(last - y), cols, esz);
         }
     }
-}
-
-void rotate(InputArray _src, OutputArray dst, int rotateCode) {
-    KX_Assert(_src.dims() <= 2);
-    if (rotateCode == ROTATE_HALF_TURN) return flip(_src, dst, -1);
-    if (rotateCode != ROTATE_CLOCKWISE && rotateCode != ROTATE_COUNTERCLOCKWISE) return;
-    transpose(_src, dst);
-    flip(dst, dst, rotateCode == ROTATE_CLOCKWISE ? 1 : 0);
 }
 
 void repeat(InputArray _src, int ny, int nx, OutputArray _dst) {

@@ -2,9 +2,6 @@
 #include "core/src/copying/lut.hpp"
 
 #include "core/src/arrays/outputs.hpp"
-
-#include <utility>
-
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/row_walk.hpp"
 #include "kestrix2/core/lut.hpp"
@@ -34,13 +31,12 @@ void mapPixels(const Rows<2>& p, const uchar* table, int cn) {
 // The same for values of one byte, in vectors.
 template <int CN>
 void mapBytes(const Rows<2>& p, const uchar* table, int) {
-    uchar channels[CN][256];
-    for (int i = 0; i < 256; i++)
-        for (int k = 0; k < CN; k++) channels[k][i] = table[i * CN + k];
-    const auto tables = [&]<int... K>(std::integer_sequence<int, K...>) {
-        return std::array{simd::ByteTable(channels[K])...};
+    simd::ByteTable tables[CN];
+    for (int k = 0; k < CN; k++) {
+        uchar channel[256];
+        for (int i = 0; i < 256; i++) channel[i] = table[i * CN + k];
+        tables[k] = simd::ByteTable(channel);
     }
-    (std::make_integer_sequence<int, CN>());
     forRows<uchar>(p, [&](const uchar* src, uchar* dst) {
         forBlocks<32 * CN>(src, dst, p.width * CN, [&](const uchar* s, uchar* d) {
             simd::u8x32 v[CN];

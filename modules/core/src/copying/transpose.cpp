@@ -1,13 +1,19 @@
-// Transposition.
+// Transposition and turns.
 //
 // An element moves as a whole, so a kernel knows its size only. Both arrays are walked in tiles that stay in the cache;
-// within a tile, blocks of elements turn in vector registers.
+// within a tile, blocks of elements turn in vector registers. That costs less than the way to memory: every row of a
+// tile lies in another page, and its cache lines are lost too early where rows crowd each other or the array is large.
+// Such tiles go through buffers.
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cstring>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
@@ -15,35 +21,21 @@ namespace {
 
 using namespace simd;
 
-// Zips the first half of the rows with the second until each vector holds a column: the transposed matrix, in each half
-// of the vectors for itself.
-template <class V, size_t n>
-inline void turn(V (&v)[n]) {
-    for (size_t done = 1; done < n; done *= 2) {
-        V zipped[n];
-        for (size_t k = 0; k < n / 2; k++) {
-            zipped[2 * k] = zipLow(v[k], v[k + n / 2]);
-            zipped[2 * k + 1] = zipHigh(v[k], v[k + n / 2]);
-        }
-        std::copy(zipped, zipped + n, v);
-    }
-}
-
 // What turns at once: `rows` rows of `cols` elements of the source. Elements of most sizes move one by one.
 template <int Bytes>
 struct Block {
     static constexpr int rows = INT_MAX, cols = INT_MAX;
-    static void turn(const uchar*, size_t, uchar*, size_t) {}
+    static void turn(const uchar*, ptrdiff_t, uchar*, ptrdiff_t) {}
 };
 
 // Two square blocks, one below the other, that come to lie side by side.
 template <class T>
 struct VectorBlock {
     static constexpr int cols = 16 / sizeof(T), rows = 2 * cols;
-    static void turn(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
+    static void turn(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep) {
         simd::Vec<T> v[cols];
         for (int k = 0; k < cols; k++) v[k] = loadHalves<simd::Vec<T>>(src + k * sstep, src + (k + cols) * sstep);
-        kx::turn(v);
+        interleaveHalves(v);
         for (int k = 0; k < cols; k++) store(dst + k * dstep, v[k]);
     }
 };
@@ -74,14 +66,14 @@ constexpr auto last3 = byteOrder([](int i) { return narrowed(i % 8 + 4); });
 template <>
 struct Block<3> {
     static constexpr int rows = 8, cols = 8;
-    static void turn(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
+    static void turn(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep) {
         u32x8 v[2][4];
         for (int k = 0; k < rows; k++) {
             const uchar* const p = src + k * sstep;
             v[k / 4][k % 4] = as<u32x8>(shuffleBytes(loadHalves<u8x32>(p, p + 8), load<u8x32>(&widened3)));
         }
-        kx::turn(v[0]);
-        kx::turn(v[1]);
+        interleaveHalves(v[0]);
+        interleaveHalves(v[1]);
         for (int k = 0; k < 4; k++) {
             uchar *const p = dst + k * dstep, *const q = dst + (k + 4) * dstep;
             const u8x32 a = as<u8x32>(v[0][k]), b = as<u8x32>(v[1][k]);
@@ -94,8 +86,8 @@ struct Block<3> {
     }
 };
 
-// Destination row i is source column i.
-using TransposeFunc = void (*)(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size);
+// Destination row i is source column i. Steps may be negative.
+using TransposeFunc = void (*)(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size);
 
 // Calls f for the starts of steps of `length` that cover n; the last one goes back to end at n.
 template <class F>
@@ -104,7 +96,7 @@ inline void cover(int n, int length, F f) {
 }
 
 template <int Bytes>
-void transposeTile(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
+void transposeTile(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     using B = Block<Bytes>;
     if (size.width < B::cols || size.height < B::rows) {
         for (int x = 0; x < size.width; x++)
@@ -112,9 +104,9 @@ void transposeTile(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Siz
                 std::memcpy(dst + x * dstep + y * Bytes, src + y * sstep + x * Bytes, Bytes);
         return;
     }
-    cover(size.height, B::rows, [&](int y) {
-        cover(size.width, B::cols,
-              [&](int x) { B::turn(src + y * sstep + x * Bytes, sstep, dst + x * dstep + y * Bytes, dstep); });
+    cover(size.width, B::cols, [&](int x) {
+        cover(size.height, B::rows,
+              [&](int y) { B::turn(src + y * sstep + x * Bytes, sstep, dst + x * dstep + y * Bytes, dstep); });
     });
 }
 
@@ -123,48 +115,39 @@ inline void prefetch(const uchar* p, size_t bytes) {
     for (size_t i = 0; i < bytes; i += 64) __builtin_prefetch(p + i, 0, 2);
 }
 
-// Rows that lie a power of two apart drive each other from the cache.
-bool isCrowded(size_t step) { return step % 1024 == 0; }
-
 template <int Bytes>
-void transposeTo(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
+void transposeTo(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     constexpr int width = 64, height = Bytes > 8 ? 16 : 64;
     constexpr size_t rowBytes = width * Bytes;
-    // The lines of small elements take many blocks each: here they are read and written once, and turn in between.
-    const bool crowded = (Bytes == 2 || Bytes == 3) && (isCrowded(sstep) || isCrowded(dstep));
     for (int y = 0; y < size.height; y += height)
         for (int x = 0; x < size.width; x += width) {
             const uchar* const s = src + y * sstep + size_t(x) * Bytes;
-            uchar* const d = dst + x * dstep + size_t(y) * Bytes;
             const Size tile(std::min(width, size.width - x), std::min(height, size.height - y));
-            if (crowded && tile == Size(64, 64)) {
-                alignas(32) uchar before[64 * rowBytes], after[64 * rowBytes];
-                for (int i = 0; i < 64; i++) {
-                    prefetch(s + i * sstep + rowBytes, rowBytes);
-                    std::memcpy(before + i * rowBytes, s + i * sstep, rowBytes);
-                }
-                transposeTile<Bytes>(before, rowBytes, after, rowBytes, tile);
-                for (int i = 0; i < 64; i++) std::memcpy(d + i * dstep, after + i * rowBytes, rowBytes);
-            } else {
-                if (x + width < size.width)
-                    for (int i = 0; i < tile.height; i++) prefetch(s + i * sstep + rowBytes, rowBytes);
-                transposeTile<Bytes>(s, sstep, d, dstep, tile);
-            }
+            if (x + width < size.width)
+                for (int i = 0; i < tile.height; i++) prefetch(s + i * sstep + rowBytes, rowBytes);
+            transposeTile<Bytes>(s, sstep, dst + x * dstep + size_t(y) * Bytes, dstep, tile);
         }
 }
+
+// Rows that lie about a power of two apart crowd into few places of the cache and drive each other out.
+bool isCrowded(ptrdiff_t step) { return size_t(step + 64) % 1024 <= 128; }
 
 // Turns 64 columns of bytes in two steps: first the bytes that four rows have in a column come together, then these
 // fours. So each cache line of both arrays is walked once.
 template <int rows>
-void transposeByFours(const uchar* src, size_t sstep, uchar* dst, size_t dstep) {
+void transposeByFours(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep) {
     u32x8 fours[16][rows / 8];
     for (int y = 0; y < rows; y += 32)
         for (int i = 0; i < 4; i++) {
             const uchar *const upper = src + (y + 4 * i) * sstep, *const lower = upper + 16 * sstep;
+            for (int k = 0; rows == 256 && k < 4; k++) {
+                prefetch(upper + k * sstep + 64, 64);
+                prefetch(lower + k * sstep + 64, 64);
+            }
             for (int x = 0; x < 64; x += 16) {
                 u8x32 v[4];
                 for (int k = 0; k < 4; k++) v[k] = loadHalves<u8x32>(upper + k * sstep + x, lower + k * sstep + x);
-                turn(v);
+                interleaveHalves(v);
                 for (int k = 0; k < 4; k++) fours[x / 4 + k][y / 8 + i] = as<u32x8>(v[k]);
             }
         }
@@ -172,21 +155,21 @@ void transposeByFours(const uchar* src, size_t sstep, uchar* dst, size_t dstep) 
         for (int y = 0; y < rows; y += 32) {
             u32x8 v[4];
             std::copy_n(fours[x / 4] + y / 8, 4, v);
-            turn(v);
+            interleaveHalves(v);
             for (int k = 0; k < 4; k++) store(dst + (x + k) * dstep + y, v[k]);
         }
 }
 
 // Transposes strips of so many rows from row y on, as far as they are whole. Returns the row after them.
 template <int rows>
-int transposeStrips(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size, int y) {
+int transposeStrips(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size, int y) {
     for (; rows <= size.height - y; y += rows)
         cover(size.width, 64,
               [&](int x) { transposeByFours<rows>(src + y * sstep + x, sstep, dst + x * dstep + y, dstep); });
     return y;
 }
 
-void transposeBytes(const uchar* src, size_t sstep, uchar* dst, size_t dstep, Size size) {
+void transposeBytes(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     if (size.width < 64 || size.height < 32) return transposeTo<1>(src, sstep, dst, dstep, size);
     // Crowded memory keeps a writer waiting less the more it writes at one place.
     int y = isCrowded(dstep) ? transposeStrips<256>(src, sstep, dst, dstep, size, 0) : 0;
@@ -210,41 +193,156 @@ constexpr auto transposeTab = [] {
     return tab;
 }();
 
-// Exchanges tiles across the diagonal, one of them through a buffer.
-void transposeInPlace(TransposeFunc func, size_t esz, uchar* data, size_t step, int n) {
-    constexpr size_t room = 16384;
-    alignas(32) uchar buffer[room];
-    const int tile = esz == 1 ? 128 : esz <= 4 ? 64 : esz <= 16 ? 32 : 16;
-    const size_t bufferStep = tile * esz;
+constexpr size_t line = 64;  // of the cache
+
+size_t address(const uchar* p) { return reinterpret_cast<uintptr_t>(p); }
+
+template <int bytes>
+inline void copyLines(uchar* to, const uchar* from) {
+    unrolled<bytes / 32>([=](auto k) { store(to + k * 32, load<u8x32>(from + k * 32)); });
+}
+
+// A tile has `run` bytes each way, which hold whole elements and whole lines.
+constexpr int runOf(size_t esz) { return esz % 3 ? 256 : 192; }
+
+// Copies up to a tile's bytes of every row to a buffer, where they don't crowd each other.
+template <int run>
+constexpr size_t heldStep = run + line;
+template <int run>
+void hold(uchar* to, const uchar* from, ptrdiff_t step, int rows, size_t bytes) {
+    for (int i = 0; i < rows; i++, to += heldStep<run>, from += step) {
+        if (bytes == run)
+            copyLines<run>(to, from);
+        else
+            std::memcpy(to, from, bytes);
+    }
+}
+
+// Writes a tile's row in whole lines and past the caches. The buffer `from` lies in its line as `to` does. Bytes that
+// begin a line wait in front of `from` for the rest, which comes with the next tile.
+template <int run>
+inline void writeLines(uchar* to, uchar* from, bool isFirst, bool isLast) {
+    const size_t begun = address(to) % line;
+    to -= begun;
+    from -= begun;
+    if (isFirst)
+        std::memcpy(to + begun, from + begun, run - begun);
+    else
+        unrolled<run / 32>([=](auto k) { stream(to + k * 32, load<u8x32>(from + k * 32)); });
+    if (isLast)
+        std::memcpy(to + run, from + run, begun);
+    else
+        copyLines<line>(from, from + run);
+}
+
+// Reads tiles into a buffer before they turn, so that each line of crowded rows is read once. If the result is too
+// large for the caches, a second buffer lets each of its lines be written once.
+template <int run>
+void transposeByTiles(TransposeFunc turn, size_t esz, const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep,
+                      Size size, bool isLarge) {
+    const int n = run / esz, height = size.height - size.height % n;
+    const size_t outStep = run + 2 * line + size_t(dstep) % line;
+    AutoBuffer<uchar> room(n * (heldStep<run> + outStep) + 4 * line);
+    uchar* const in = room.data() + -address(room.data()) % line;
+    cover(size.width, n, [&](int x) {
+        uchar* out = in + n * heldStep<run> + line;
+        out += (address(dst + x * dstep) - address(out)) % line;
+        for (int y = 0; y < height; y += n) {
+            const uchar* const s = src + y * sstep + x * esz;
+            uchar* const d = dst + x * dstep + y * esz;
+            hold<run>(in, s, sstep, n, run);
+            if (!isLarge) {
+                turn(in, heldStep<run>, d, dstep, Size(n, n));
+                continue;
+            }
+            turn(in, heldStep<run>, out, outStep, Size(n, n));
+            for (int i = 0; i < n; i++) {
+                prefetch(s + (n + i) * sstep, run);
+                writeLines<run>(d + i * dstep, out + i * outStep, y == 0, y + n == height);
+            }
+        }
+    });
+    if (isLarge) finishStreams();
+    turn(src + height * sstep, sstep, dst + height * esz, dstep, Size(size.width, size.height - height));
+}
+
+// Exchanges tiles across the diagonal.
+template <int run>
+void transposeInPlace(TransposeFunc turn, size_t esz, uchar* data, ptrdiff_t step, int n) {
+    const int tile = std::min<int>(run / esz, n);
+    const bool crowded = isCrowded(step);
+    AutoBuffer<uchar, 4096> room(2 * tile * heldStep<run> + line);
+    uchar *const first = room.data() + -address(room.data()) % line, *const second = first + tile * heldStep<run>;
     for (int i = 0; i < n; i += tile)
         for (int j = i; j < n; j += tile) {
             uchar *const upper = data + i * step + j * esz, *const lower = data + j * step + i * esz;
-            const int rows = std::min(tile, n - i), cols = std::min(tile, n - j);
-            func(upper, step, buffer, bufferStep, Size(cols, rows));
-            if (i != j) func(lower, step, upper, step, Size(rows, cols));
-            for (int k = 0; k < cols; k++) std::memcpy(lower + k * step, buffer + k * bufferStep, rows * esz);
+            const Size size(std::min(tile, n - j), std::min(tile, n - i));
+            hold<run>(first, upper, step, size.height, size.width * esz);
+            const uchar* from = lower;
+            ptrdiff_t fromStep = step;
+            if (crowded) {
+                hold<run>(second, lower, step, size.width, size.height * esz);
+                from = second;
+                fromStep = heldStep<run>;
+            }
+            if (i != j) turn(from, fromStep, upper, step, Size(size.height, size.width));
+            turn(first, heldStep<run>, lower, step, size);
         }
+}
+
+// Between arrays that don't overlap.
+void transposeApart(TransposeFunc turn, size_t esz, const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep,
+                    Size size) {
+    constexpr size_t tooLarge = 8 << 20;  // for the caches of most processors
+    const bool isLarge = size_t(size.width) * size.height * esz >= tooLarge;
+    const bool crowded = esz > 1 && (isCrowded(sstep) || isCrowded(dstep));
+    const size_t run = runOf(esz);
+    if ((isLarge || crowded) && std::min(size.width, size.height) * esz >= run)
+        (run == 256 ? transposeByTiles<256> : transposeByTiles<192>)(turn, esz, src, sstep, dst, dstep, size, isLarge);
+    else
+        turn(src, sstep, dst, dstep, size);
+}
+
+// Turns the source by 90 degrees if `rotateCode` tells a direction, else transposes it.
+void turnArray(InputArray _src, OutputArray _dst, int rotateCode) {
+    constexpr auto refuse = Error::AssertionFailed;
+    const size_t esz = KX_ELEM_SIZE(_src.type());
+    KX_RequireIn("transpose", _src.dims() <= 2 && esz <= 32, refuse, "_src.dims() <= 2 && esz <= 32");
+    Mat src = _src.getMat();
+    if (src.empty()) return _dst.release();
+    const TransposeFunc turn = transposeTab[esz];
+    KX_RequireIn("transpose", turn, refuse, "func != 0");
+
+    const Mat turned(src.cols, src.rows, src.type(), src.data);  // for its shape
+    const uchar* const start = src.data;
+    Mat dst = createOutput(_dst, turned, src.type(), {&src});
+    if (_dst.size() == dst.size())
+        KX_RequireIn("transpose", dst.data != start || dst.cols == dst.rows, refuse, "dst.cols == dst.rows");
+    else  // a vector always shows as one row
+        KX_RequireIn("transpose", src.cols == 1 || src.rows == 1, refuse,
+                     "src.size() == dst.size() && (src.cols == 1 || src.rows == 1)");
+
+    const ptrdiff_t sstep = src.step, dstep = dst.step;
+    if (dst.data == src.data) {
+        (runOf(esz) == 256 ? transposeInPlace<256> : transposeInPlace<192>)(turn, esz, dst.data, dstep, dst.rows);
+        if (rotateCode >= 0) flip(dst, dst, rotateCode == ROTATE_CLOCKWISE ? 1 : 0);
+    } else if (rotateCode == ROTATE_CLOCKWISE) {  // the last row of the source becomes the first column
+        transposeApart(turn, esz, src.ptr(src.rows - 1), -sstep, dst.data, dstep, src.size());
+    } else if (rotateCode == ROTATE_COUNTERCLOCKWISE) {  // the first column becomes the last row
+        transposeApart(turn, esz, src.data, sstep, dst.ptr(dst.rows - 1), -dstep, src.size());
+    } else {
+        transposeApart(turn, esz, src.data, sstep, dst.data, dstep, src.size());
+    }
 }
 
 }  // namespace
 
-void transpose(InputArray _src, OutputArray _dst) {
-    const size_t esz = KX_ELEM_SIZE(_src.type());
-    KX_Assert(_src.dims() <= 2 && esz <= 32);
-    const Mat src = _src.getMat();
-    if (src.empty()) return _dst.release();
+void transpose(InputArray src, OutputArray dst) { turnArray(src, dst, -1); }
 
-    _dst.create(src.cols, src.rows, src.type());
-    Mat dst = _dst.getMat();
-    if (dst.rows != src.cols || dst.cols != src.rows) {  // a vector always shows as one row
-        KX_Assert(src.size() == dst.size() && (src.cols == 1 || src.rows == 1));
-        return src.copyTo(dst);
-    }
-    const TransposeFunc func = transposeTab[esz];
-    KX_Assert(func != 0);
-    if (dst.data != src.data) return func(src.data, src.step, dst.data, dst.step, src.size());
-    KX_Assert(dst.cols == dst.rows);
-    transposeInPlace(func, esz, dst.data, dst.step, dst.rows);
+void rotate(InputArray _src, OutputArray dst, int rotateCode) {
+    KX_Assert(_src.dims() <= 2);
+    if (rotateCode == ROTATE_HALF_TURN) return flip(_src, dst, -1);
+    if (rotateCode == ROTATE_CLOCKWISE || rotateCode == ROTATE_COUNTERCLOCKWISE) turnArray(_src, dst, rotateCode);
 }
 
 }  // namespace kx

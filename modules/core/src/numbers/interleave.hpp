@@ -49,7 +49,7 @@ KX_SIMD_INLINE void transposeGroups(u8x32 (&v)[CN]) {
     using Group = std::conditional_t<CN == 2, u64x4, u32x8>;
     Group groups[CN];
     unrolled<CN>([&](auto k) { groups[k] = as<Group>(v[k]); });
-    transposeHalves(groups);
+    interleaveHalves(groups);
     unrolled<CN>([&](auto k) { v[k] = as<u8x32>(groups[k]); });
 }
 

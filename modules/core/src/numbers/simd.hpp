@@ -5,6 +5,7 @@
 // gives the same bits either way, and this is the only file that may use a processor's own instructions.
 #pragma once
 
+#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -126,6 +127,25 @@ KX_SIMD_INLINE V load(const void* p) {
 template <class T>
 KX_SIMD_INLINE void store(void* p, Vec<T> v) {
     for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
+}
+
+// Stores past the caches: for whole cache lines of results that are too large for them. p must be aligned to 32 bytes.
+// Afterwards finishStreams() lets other threads see what the next stores of this one announce.
+template <class T>
+KX_SIMD_INLINE void stream(void* p, Vec<T> v) {
+#if defined KX_SIMD_AVX2
+    _mm256_stream_si256((__m256i*)p, (__m256i)v.part[0]);
+#elif defined KX_SIMD_NEON
+    asm("stnp %q1, %q2, %0" : "=Ump"(*(std::array<Register<T>, 2>*)p) : "w"(v.part[0]), "w"(v.part[1]));
+#else
+    _mm_stream_si128((__m128i*)p, (__m128i)v.part[0]);
+    _mm_stream_si128((__m128i*)p + 1, (__m128i)v.part[1]);
+#endif
+}
+KX_SIMD_INLINE void finishStreams() {
+#ifndef KX_SIMD_NEON  // whose order is the same for all stores
+    _mm_sfence();
+#endif
 }
 
 // 16 bytes from (to) p and 16 from (to) q.
@@ -865,11 +885,11 @@ KX_SIMD_INLINE Vec<T> swapHalves(Vec<T> v) {
     return shiftDown<Vec<T>::lanes / 2>(v, v);
 }
 
-// Transposes the n x n lanes in the first halves of the vectors, and those in the second: zips the first vectors with
-// the last until each holds columns.
+// In each half of the vectors: lane 0 of all of them, lane 1 of all, and so on. As many vectors as a half has lanes are
+// transposed by this.
 template <class T, size_t n>
-KX_SIMD_INLINE void transposeHalves(Vec<T> (&v)[n]) {
-    static_assert(n * sizeof(T) == 16);
+KX_SIMD_INLINE void interleaveHalves(Vec<T> (&v)[n]) {
+    static_assert(std::has_single_bit(n));
     unrolled<std::bit_width(n) - 1>([&](auto) {
         Vec<T> zipped[n];
         unrolled<n / 2>([&](auto k) {
@@ -889,8 +909,8 @@ KX_SIMD_INLINE void transpose(Vec<T> (&v)[n]) {
         low[k] = lowHalves(v[k], v[k + n / 2]);
         high[k] = highHalves(v[k], v[k + n / 2]);
     });
-    transposeHalves(low);
-    transposeHalves(high);
+    interleaveHalves(low);
+    interleaveHalves(high);
     unrolled<n / 2>([&](auto k) {
         v[k] = low[k];
         v[k + n / 2] = high[k];
@@ -931,6 +951,7 @@ KX_SIMD_INLINE f32x8 permute(f32x8 v, u32x8 index) {
 // table[i] for every byte i: 256 bytes held in registers.
 class ByteTable {
 public:
+    ByteTable() = default;
     explicit ByteTable(const uint8_t* table) {
 #if defined KX_SIMD_AVX2
         // A shuffle looks up 16 bytes and skips indices from 128. As the index goes down in steps of 16, every step
