@@ -1,0 +1,218 @@
+// All rows combined into one, or all columns.
+//
+// The order in which floating-point values meet is part of the result. Down the rows each column adds up by itself, so
+// the vectors lie across columns. Along a row the even columns meet in one partial result and the odd ones in another.
+#include "core/src/statistics/reduce.hpp"
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/tables.hpp"
+#include "core/src/statistics/byte_distance.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+
+namespace kx {
+
+namespace {
+
+struct Sum {
+    template <class T>
+    T operator()(T a, T b) const {
+        return a + b;
+    }
+};
+struct Largest {  // a NaN is passed over, unless it comes first
+    template <class T>
+    T operator()(T a, T b) const {
+        return a < b ? b : a;
+    }
+};
+struct Smallest {
+    template <class T>
+    T operator()(T a, T b) const {
+        return b < a ? b : a;
+    }
+};
+
+constexpr size_t stripOf(size_t size) { return 4096 / size; }  // values that stay in the first-level cache
+
+// Values are combined as D.
+template <class Op, class S, class D>
+void reduceToRow(const Mat& src, const Mat& dst) {
+    constexpr size_t strip = stripOf(sizeof(D));
+    const size_t width = size_t(src.cols) * src.channels();
+    D* const result = const_cast<D*>(dst.ptr<D>());
+    for (size_t x = 0; x < width; x += strip) {
+        const size_t n = std::min(strip, width - x);
+        D part[strip];
+        std::copy_n(src.ptr<S>() + x, n, part);
+        for (int y = 1; y < src.rows; y++) {
+            const S* const row = src.ptr<S>(y) + x;
+            for (size_t i = 0; i < n; i++) part[i] = Op()(part[i], static_cast<D>(row[i]));
+        }
+        std::copy_n(part, n, result + x);
+    }
+}
+
+// Several rows at a time: what one of them waits for, the others make use of.
+template <class Op, class S, class D, int rows>
+void reduceColumns(const uchar* src, size_t step, D* dst, size_t dstep, int cols, int cn) {
+    const auto at = [=](int r, int j) { return static_cast<D>(reinterpret_cast<const S*>(src + r * step)[j * cn]); };
+    D even[rows], odd[rows];
+    for (int r = 0; r < rows; r++) {
+        even[r] = at(r, 0);
+        odd[r] = cols > 1 ? at(r, 1) : even[r];
+    }
+    int j = 2;
+    for (; j + 4 <= cols; j += 4)
+        for (int r = 0; r < rows; r++) {
+            even[r] = Op()(Op()(even[r], at(r, j)), at(r, j + 2));
+            odd[r] = Op()(Op()(odd[r], at(r, j + 1)), at(r, j + 3));
+        }
+    for (; j < cols; j++)
+        for (int r = 0; r < rows; r++) even[r] = Op()(even[r], at(r, j));
+    for (int r = 0; r < rows; r++) dst[r * dstep] = cols > 1 ? Op()(even[r], odd[r]) : even[r];
+}
+
+template <class Op, class S, class D>
+void reduceToColumn(const Mat& src, const Mat& dst) {
+    constexpr int together = 4;
+    const int cn = src.channels();
+    const size_t dstep = dst.step[0] / sizeof(D);
+    for (int c = 0; c < cn; c++) {
+        int y = 0;
+        const auto reduce = [&]<int rows>(std::integral_constant<int, rows>) {
+            for (; y + rows <= src.rows; y += rows)
+                reduceColumns<Op, S, D, rows>(src.ptr(y) + c * sizeof(S), src.step[0],
+                                              const_cast<D*>(dst.ptr<D>(y)) + c, dstep, src.cols, cn);
+        };
+        reduce(std::integral_constant<int, together>());
+        reduce(std::integral_constant<int, 1>());
+    }
+}
+
+// ---- Sums of bytes are exact; those in 32-bit integers wrap ----
+
+template <class D>
+D fromTotal(uint64 total) {
+    return std::is_same_v<D, int> ? static_cast<D>(static_cast<uint32_t>(total)) : static_cast<D>(total);
+}
+
+// Adds up to 256 rows to the totals of `n` columns. A vector adds two columns a lane: the sum of whole lanes, less that
+// of their upper bytes, is the sum of the lower ones.
+void addRows(const uchar* src, size_t step, int rows, size_t n, uint64* total) {
+    using simd::load, simd::u16x16;
+    constexpr int together = 16;
+    constexpr size_t columns = 32;
+    uint16_t both[stripOf(sizeof(uint64)) / 2] = {}, upper[std::size(both)] = {};
+    const size_t whole = n - n % columns;
+    for (int y = 0; y < rows; y += together, src += together * step) {
+        const int end = std::min(together, rows - y);
+        for (size_t x = 0; x < whole; x += columns) {
+            u16x16 sum = load<u16x16>(both + x / 2), odd = load<u16x16>(upper + x / 2);
+            for (int k = 0; k < end; k++) {
+                const u16x16 v = load<u16x16>(src + k * step + x);
+                sum += v;
+                odd += v >> 8;
+            }
+            simd::store(both + x / 2, sum);
+            simd::store(upper + x / 2, odd);
+        }
+        for (size_t x = whole; x < n; x++)
+            for (int k = 0; k < end; k++) total[x] += src[k * step + x];
+    }
+    for (size_t i = 0; i < whole / 2; i++) {
+        total[2 * i] += static_cast<uint16_t>(both[i] - (upper[i] << 8));
+        total[2 * i + 1] += upper[i];
+    }
+}
+
+template <class D>
+void addBytesToRow(const Mat& src, const Mat& dst) {
+    constexpr size_t strip = stripOf(sizeof(uint64));
+    const size_t width = size_t(src.cols) * src.channels();
+    D* const result = const_cast<D*>(dst.ptr<D>());
+    for (size_t x = 0; x < width; x += strip) {
+        const size_t n = std::min(strip, width - x);
+        uint64 total[strip] = {};
+        for (int y = 0; y < src.rows; y += 256)
+            addRows(src.ptr(y) + x, src.step[0], std::min(256, src.rows - y), n, total);
+        for (size_t i = 0; i < n; i++) result[x + i] = fromTotal<D>(total[i]);
+    }
+}
+
+template <class D>
+void addBytesToColumn(const Mat& src, const Mat& dst) {
+    const int cn = src.channels(), most = static_cast<int>(sumLimit(KX_8U));
+    const SumFunc add = getSumFunc(KX_8U);
+    for (int y = 0; y < src.rows; y++) {
+        const uchar* const row = src.ptr(y);
+        D* const result = const_cast<D*>(dst.ptr<D>(y));
+        if (cn == 1) {
+            *result = fromTotal<D>(byteDistance<Term::Magnitude>(row, nullptr, src.cols));
+            continue;
+        }
+        uint64 total[KX_CN_MAX] = {};
+        for (int x = 0; x < src.cols; x += most) {
+            int sums[KX_CN_MAX] = {};
+            add(row + size_t(x) * cn, nullptr, reinterpret_cast<uchar*>(sums), std::min(most, src.cols - x), cn);
+            for (int c = 0; c < cn; c++) total[c] += sums[c];
+        }
+        for (int c = 0; c < cn; c++) result[c] = fromTotal<D>(total[c]);
+    }
+}
+
+// ---- Choosing ----
+
+struct Reduction {
+    void (*toRow)(const Mat& src, const Mat& dst) = nullptr;
+    void (*toColumn)(const Mat& src, const Mat& dst) = nullptr;
+};
+
+constexpr auto sums = byDepths([]<class S, class D>() -> Reduction {
+    constexpr bool real = std::is_floating_point_v<D> && sizeof(D) >= sizeof(S);
+    if constexpr (std::is_same_v<S, uchar> && (real || std::is_same_v<D, int>))
+        return {addBytesToRow<D>, addBytesToColumn<D>};
+    else if constexpr (real && (std::is_floating_point_v<S> || sizeof(S) == 2) && !std::is_class_v<S>)
+        return {reduceToRow<Sum, S, D>, reduceToColumn<Sum, S, D>};
+    else
+        return {};
+});
+
+template <class Op>
+constexpr auto extrema = byDepth([]<class T>() -> Reduction {
+    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
+        return {};
+    else
+        return {reduceToRow<Op, T, T>, reduceToColumn<Op, T, T>};
+});
+
+Reduction choose(int op, int sdepth, int ddepth) {
+    if (op == KX_REDUCE_SUM) return sums[ddepth][sdepth];
+    if (sdepth != ddepth) return {};
+    return op == KX_REDUCE_MAX ? extrema<Largest>[sdepth] : extrema<Smallest>[sdepth];
+}
+
+}  // namespace
+
+void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
+    KX_Assert(_src.dims() <= 2);
+    if (dtype < 0) dtype = _dst.fixedType() ? _dst.type() : _src.type();
+    KX_Assert(op == KX_REDUCE_SUM || op == KX_REDUCE_MAX || op == KX_REDUCE_MIN || op == KX_REDUCE_AVG);
+    Mat src = _src.getMat();
+    const bool toRow = dim == 0, average = op == KX_REDUCE_AVG;
+    const int rows = toRow ? 1 : src.rows, cols = toRow ? src.cols : 1, combined = toRow ? src.rows : src.cols;
+    const int sdepth = src.depth(), ddepth = KX_MAT_DEPTH(dtype), type = KX_MAKETYPE(ddepth, src.channels());
+
+    // The mean of small integers is rounded once, from a sum of its own.
+    const bool apart = average && sdepth <= KX_16S && ddepth <= KX_16S;
+    const Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, apart ? KX_32S : ddepth);
+    KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
+    KX_Assert(combined > 0 || rows * cols == 0);
+
+    const Mat dst = createOutput(_dst, rows, cols, type, {&src});
+    if (dst.empty()) return;
+    const Mat result = apart ? Mat(rows, cols, KX_MAKETYPE(KX_32S, src.channels())) : dst;
+    (toRow ? kernel.toRow : kernel.toColumn)(src, result);
+    if (average) result.convertTo(dst, type, 1.0 / combined);
+}
+
+}  // namespace kx
