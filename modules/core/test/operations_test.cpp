@@ -69,7 +69,7 @@ const Operation operations[] = {
     CALL(vconcat(in(), in(), out())),
     CALL(vconcat(ins(), out())),
     CALL(sort(in(), out(), one(0, 1, 16, 17))),
-    CALL(sortIdx(in(), out(), one(0, 1, 16, 17))),
+    CALL(sortIdx(in(), apart(), one(0, 1, 16, 17))),
     CALL(reduce(in(), out(), number(0, 1), number(0, 3), one(-1, KX_32S, KX_32F, KX_64F))),
     CALL(convertFp16(in({KX_32F, KX_16S, KX_16F}), out())),
     CALL(convertScaleAbs(in(), rounded(), real(), real())),
