@@ -1,4 +1,4 @@
-// A picture in few colors: its pixels are grouped by the nearest color, and each color moves to the mean of its group.
+// A picture in eight colors, found by clustering its pixels.
 #include <cmath>
 #include <iostream>
 
@@ -21,21 +21,13 @@ int main(int argc, char** argv) {
     Mat points;
     picture.reshape(1, int(picture.total())).convertTo(points, KX_32F);
 
-    Mat_<Vec3f> palette(6, 1);
-    randu(palette, 0, 256);
-    Mat distance, nearest, group;
-    for (int round = 0; round < 20; round++) {
-        batchDistance(points, palette.reshape(1), distance, -1, nearest, NORM_L2, 1);
-        for (int i = 0; i < palette.rows; i++) {
-            compare(nearest, i, group, CMP_EQ);
-            if (countNonZero(group) == 0) continue;
-            const Scalar color = mean(points.reshape(3), group);
-            palette(i) = Vec3f(color[0], color[1], color[2]);
-        }
-    }
+    // Three channels make the centres colors, and each pixel takes the one of its cluster.
+    Mat_<int> cluster;
+    Mat_<Vec3f> palette;
+    kmeans(points, 8, cluster, TermCriteria(TermCriteria::MAX_ITER, 20, 0), 3, KMEANS_PLUSPLUS_SEEDING, palette);
 
     Mat_<Vec3b> reduced(picture.size());
-    auto index = nearest.begin<int>();
+    auto index = cluster.begin();
     for (Vec3b& pixel : reduced) pixel = palette(*index++);
 
     Mat both;

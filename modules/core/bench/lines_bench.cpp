@@ -36,3 +36,33 @@ BENCH(reduction) {
     measure("reduce 32F to a row", copyOf(real), [&] { reduce(real, dst, 0, KX_REDUCE_SUM); });
     measure("reduce 32F to a column", copyOf(real), [&] { reduce(real, dst, 1, KX_REDUCE_SUM); });
 }
+
+// Beside one plain pass of assignment: the work of k-means but for moving the centres.
+BENCH(clusters) {
+    constexpr int N = 20000, K = 16, dims = 16;
+    Mat data(N, dims, KX_32F), labels(N, 1, KX_32S), centers;
+    RNG(1).fill(data, RNG::UNIFORM, 0, 1);
+    for (int i = 0; i < N; i++) labels.at<int>(i) = i % K;
+    const TermCriteria rounds(TermCriteria::MAX_ITER, 11, 0);
+    Mat start = labels.clone();
+    measure("kmeans, 10 rounds", copyOf(data), [&] {
+        start.copyTo(labels);
+        kmeans(data, K, labels, rounds, 1, KMEANS_START_FROM_LABELS, centers);
+    });
+    measure("kmeans, 10 rounds of a plain loop", copyOf(data), [&] {
+        for (int round = 0; round < 10; round++)
+            for (int i = 0; i < N; i++) {
+                const float* const v = data.ptr<float>(i);
+                float nearest = INFINITY;
+                for (int k = 0; k < K; k++) {
+                    const float* const c = centers.ptr<float>(k);
+                    float sum = 0;
+                    for (int j = 0; j < data.cols; j++) sum += (v[j] - c[j]) * (v[j] - c[j]);
+                    if (sum < nearest) {
+                        nearest = sum;
+                        labels.at<int>(i) = k;
+                    }
+                }
+            }
+    });
+}

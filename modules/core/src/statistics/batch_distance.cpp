@@ -46,21 +46,23 @@ constexpr int lanes = f32x8::lanes;
 // Several queries at once, which share the loads.
 template <Term term, int Queries>
 void measureLanes(const Batch& queries, const float* packed, int len, float (&distances)[Queries][lanes]) {
-    const auto of = [&](int query, int k, f32x8 v) {
-        const f32x8 d = splat<f32x8>(queries.row<float>(query)[k]) - v;
-        return term == Term::Square ? d * d : simd::abs(d);
-    };
     f32x8 sum[Queries] = {};
     int k = 0;
+    const auto of = [&](int query, int i, f32x8 v) {
+        const f32x8 d = splat<f32x8>(queries.row<float>(query)[k + i]) - v;
+        return term == Term::Square ? d * d : simd::abs(d);
+    };
     for (; k <= len - 4; k += 4) {
-        f32x8 v[4];
-        for (int i = 0; i < 4; i++) v[i] = load<f32x8>(packed + (k + i) * lanes);
-        for (int q = 0; q < Queries; q++)
-            sum[q] += ((of(q, k, v[0]) + of(q, k + 1, v[1])) + of(q, k + 2, v[2])) + of(q, k + 3, v[3]);
+        const float* const p = packed + k * lanes;
+        const f32x8 a = load<f32x8>(p), b = load<f32x8>(p + lanes), c = load<f32x8>(p + 2 * lanes),
+                    d = load<f32x8>(p + 3 * lanes);
+        unrolled<Queries>([&](auto q) { sum[q] += ((of(q, 0, a) + of(q, 1, b)) + of(q, 2, c)) + of(q, 3, d); });
     }
-    for (; k < len; k++)
-        for (int q = 0; q < Queries; q++) sum[q] += of(q, k, load<f32x8>(packed + k * lanes));
-    for (int q = 0; q < Queries; q++) store(distances[q], sum[q]);
+    for (; k < len; k++) {
+        const f32x8 v = load<f32x8>(packed + k * lanes);
+        unrolled<Queries>([&](auto q) { sum[q] += of(q, 0, v); });
+    }
+    unrolled<Queries>([&](auto q) { store(distances[q], sum[q]); });
 }
 
 template <Term term>
@@ -70,12 +72,17 @@ void measureFloats(const Batch& queries, const Batch& train, int len, uchar* dis
         const float* rows[lanes];
         for (int i = 0; i < lanes; i++) rows[i] = train.row<float>(std::min(j + i, train.count - 1));
         interleaveRows(rows, len, packed.data());
+        const int count = std::min(lanes, train.count - j);
         const auto measure = [&]<int Queries>(int i, std::integral_constant<int, Queries>) {
             float found[Queries][lanes];
             measureLanes<term>(queries.part(i, Queries), packed.data(), len, found);
-            for (int q = 0; q < Queries; q++)
-                std::copy_n(found[q], std::min(lanes, train.count - j),
-                            reinterpret_cast<float*>(distances + (i + q) * step) + j);
+            for (int q = 0; q < Queries; q++) {
+                float* const to = reinterpret_cast<float*>(distances + (i + q) * step) + j;
+                if (count == lanes)
+                    std::copy_n(found[q], lanes, to);
+                else
+                    std::copy_n(found[q], count, to);
+            }
         };
         int i = 0;
         for (; i <= queries.count - 4; i += 4) measure(i, std::integral_constant<int, 4>());
@@ -99,7 +106,8 @@ constexpr BatchFunc measure = measureBytes<R, distance<R, term>>;
 template <Term term>
 constexpr BatchFunc measure<float, float, term> = measureFloats<term>;
 
-// Null if there is none.
+}  // namespace
+
 BatchFunc getBatchFunc(int type, int dtype, int normType) {
     constexpr auto sum = Term::Magnitude, squares = Term::Square;
     const bool bytes = type == KX_8U, ints = dtype == KX_32S;
@@ -122,6 +130,8 @@ BatchFunc getBatchFunc(int type, int dtype, int normType) {
             return nullptr;
     }
 }
+
+namespace {
 
 template <class R>
 void exclude(const uchar* mask, int count, R* distances) {

@@ -21,6 +21,7 @@ struct Batch {
 
 // Writes the distances from each query to all vectors of `train`, a row a query. A vector has `len` values.
 using BatchFunc = void (*)(const Batch& queries, const Batch& train, int len, uchar* distances, size_t step);
+BatchFunc getBatchFunc(int type, int dtype, int normType);  // null if there is none
 
 // The distances from one vector to `count` others, `step` bytes apart; the largest number there is for those whose mask
 // byte is 0. Sums of integers are exact; in single precision every four terms are added up before they join the sum.
