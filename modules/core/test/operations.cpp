@@ -1,5 +1,7 @@
 #include "operations.hpp"
 
+#include <errno.h>
+
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
@@ -24,6 +26,9 @@ std::vector<Mat> copiesOf(const std::vector<Mat>& list) {
     for (const Mat& m : list) copies.push_back(copyOf(m));
     return copies;
 }
+
+// A header of the same elements that has no share in their memory.
+Mat borrowed(const Mat& m) { return m.empty() ? m : Mat(m.dims, m.size.p, m.type(), m.data, m.step.p); }
 
 bool isLike(const Mat& a, const Mat& b) { return a.type() == b.type() && a.size == b.size; }
 
@@ -58,18 +63,19 @@ std::string difference(const Mat& m, const Mat& expected) {
     return text.str();
 }
 
+enum Role { In, InOut, Out };
+
 // Memory for arrays of a call. Around them lie elements that nobody may touch.
 struct Frame {
     bool holds(const Mat& m) const { return m.data && memory.datastart <= m.data && m.data < memory.datacap; }
 
     Mat memory, before;
-    bool isTarget = false;  // holds an array that the call changes by its nature
-    bool isTaken = false;   // or an output of this run
+    bool isTarget;         // holds an array that the call changes by its nature
+    bool isTaken = false;  // that, or an output of this run
 };
 
 // One array or a list of them.
 struct Argument {
-    enum Role { In, InOut, Out };
     enum Trait { List = 1, Apart = 2, Rounded = 4, Vector = 8 };
 
     Role role;
@@ -82,11 +88,12 @@ struct Argument {
     std::vector<Mat> contents;  // and what it held
     Mat* place = nullptr;       // the input that is given as output too
     bool isFixed = false;       // given as an output of fixed size and type
+    bool onDevice = false;      // given as a new UMat, this one
+    UMat device = {};
 };
 
-struct Fault : std::string {
-    using std::string::string;
-    explicit Fault(const std::string& text) : std::string(text) {}
+struct Fault {
+    std::string text;
 };
 
 // A call of an operation. Its first run draws the arguments, the further ones give it the same values in other places.
@@ -106,23 +113,22 @@ public:
     // The words. They are spoken in the same order in every run.
 
     template <class F>
-    Argument& argument(Argument::Role role, int traits, F drawHome) {
+    Argument& argument(Role role, int traits, F drawHome) {
         if (nextArgument_ == arguments_.size()) {
-            isTarget_ = role == Argument::InOut;
-            std::vector<Mat> home = drawHome();
+            const std::vector<Mat> home = drawHome();
             const std::vector<Mat> values = copiesOf(home);
             arguments_.push_back({role, traits, home, values, values, home, home, values});
         }
         return arguments_[nextArgument_++];
     }
-    Argument& array(Argument::Role role, Depths depths) {
+    Argument& array(Role role, Depths depths) {
         return argument(role, 0, [&] {
             const int depth = chance(40) ? draw(KX_DEPTH_MAX) : usualDepth(depths);
-            return std::vector{drawArray(chance(40) ? drawSizes() : sizes_, KX_MAKETYPE(depth, channels_))};
+            return std::vector{drawArray(chance(40) ? drawSizes() : sizes_, KX_MAKETYPE(depth, channels_), role)};
         });
     }
     Argument& array(const Sizes& sizes, int type) {
-        return argument(Argument::In, 0, [&] { return std::vector{drawArray(sizes, type)}; });
+        return argument(In, 0, [&] { return std::vector{drawArray(sizes, type, In)}; });
     }
     Argument& plane(Depths depths) { return array(sizes_, usualDepth(depths)); }
     Argument& mask() {
@@ -131,16 +137,17 @@ public:
         values_ = usual;
         return *mask_;
     }
-    Argument& list(Argument::Role role) {
+    Argument& list(Role role) {
         return argument(role, Argument::List, [&] {
             std::vector<Mat> arrays(1 + draw(4));
             const bool alike = chance(2);
-            for (Mat& m : arrays) m = drawArray(sizes_, KX_MAKETYPE(usualDepth({}), alike ? channels_ : 1 + draw(4)));
+            for (Mat& m : arrays)
+                m = drawArray(sizes_, KX_MAKETYPE(usualDepth({}), alike ? channels_ : 1 + draw(4)), role);
             return arrays;
         });
     }
     Argument& output(int traits) {
-        return argument(Argument::Out, traits, [&] { return std::vector<Mat>(traits & Argument::List ? 0 : 1); });
+        return argument(Out, traits, [&] { return std::vector<Mat>(traits & Argument::List ? 0 : 1); });
     }
 
     template <class F>
@@ -164,7 +171,7 @@ private:
         return depth_ % 16 ? depth_ / 16 % KX_16F : KX_16F;
     }
     Sizes drawSizes();
-    Mat drawArray(const Sizes& sizes, int type, bool alone = false);
+    Mat drawArray(const Sizes& sizes, int type, Role role);
     Mat drawView(const Frame& frame, const Sizes& sizes);
     // Operations take a short column for a scalar, but only if it has no gaps.
     bool mayBeScalar(const Sizes& s) const { return s.size() == 2 && s[1] == 1 && (s[0] == 4 || s[0] == channels_); }
@@ -200,8 +207,9 @@ private:
     Mat result_, expectedResult_;
 
     int run_ = 0, error_ = 0;
-    size_t nextArgument_ = 0, nextNumber_ = 0, drawnFrames_ = 0;
-    bool isTarget_ = false, isResultRounded_ = false;
+    size_t nextArgument_ = 0, nextNumber_ = 0;
+    ptrdiff_t drawnFrames_ = 0;  // without those of outputs
+    bool isResultRounded_ = false;
 };
 
 // Up to four dimensions, most of them about as long as a vector, a few vectors or a block; some 0 or 1.
@@ -225,15 +233,16 @@ double Call::drawValue() {
     return chance(50) ? special[draw(std::size(special))] : bits;
 }
 
-// A view of a new frame, or unless it is to be alone sometimes of one that holds other arrays.
-Mat Call::drawArray(const Sizes& sizes, int type, bool alone) {
+// A view of a new frame, or now and then, but not for an output, of one that holds other arrays.
+Mat Call::drawArray(const Sizes& sizes, int type, Role role) {
     if (sizes.empty()) return Mat();
     if (std::find(sizes.begin(), sizes.end(), 0) != sizes.end()) return Mat(sizes, type);
-    if (!alone && chance(6))
+    const bool isTarget = role == InOut;
+    if (role != Out && chance(6))
         for (Frame& f : frames_) {
-            if (f.memory.type() != type || (f.isTarget && isTarget_)) continue;
+            if (f.memory.type() != type || (f.isTarget && isTarget)) continue;
             if (const Mat view = drawView(f, sizes); !view.empty()) {
-                f.isTarget |= isTarget_;
+                f.isTarget |= isTarget;
                 return view;
             }
         }
@@ -245,11 +254,9 @@ Mat Call::drawArray(const Sizes& sizes, int type, bool alone) {
     Mat values(room, KX_64FC(KX_MAT_CN(type)));
     for (double *p = values.ptr<double>(), *end = p + values.total() * values.channels(); p != end; p++)
         *p = drawValue();
-    Frame& f = frames_.emplace_back();
-    values.convertTo(f.memory, type);
-    f.before = f.memory.clone();
-    f.isTarget = isTarget_;
-    return drawView(f, sizes);
+    Mat memory;
+    values.convertTo(memory, type);
+    return drawView(frames_.emplace_back(Frame{memory, memory.clone(), isTarget}), sizes);
 }
 
 // A view of this size anywhere in a frame, if there is room for it.
@@ -263,28 +270,27 @@ Mat Call::drawView(const Frame& frame, const Sizes& sizes) {
         ranges.emplace_back(start, start + sizes[i]);
     }
     const Mat view = m(ranges);
-    // a header without a share in the memory has to do as well
-    return chance(4) ? Mat(view.dims, view.size.p, view.type(), view.data, view.step.p) : view;
+    return chance(4) ? borrowed(view) : view;
 }
 
 // Prepares a further run. In the second one the inputs are copies, else they are where they were drawn.
 void Call::layOut() {
-    frames_.resize(drawnFrames_);
+    frames_.erase(frames_.begin() + drawnFrames_, frames_.end());
     for (Frame& f : frames_) {
         f.before.copyTo(f.memory);
         f.isTaken = f.isTarget;
     }
     for (Argument& a : arguments_) {
         a.place = nullptr;
-        a.isFixed = false;
+        a.isFixed = a.onDevice = false;
         a.now = run_ == 1 ? copiesOf(a.values) : a.home;
-        if (a.role == Argument::Out) a.now.assign(a.expected.size(), Mat());
+        if (a.role == Out) a.now.assign(a.expected.size(), Mat());
     }
     for (Argument& a : arguments_) {
-        if (a.role == Argument::Out)
+        if (a.role == Out)
             for (size_t i = 0; i < a.now.size(); i++) layOut(a, i);
         a.headers.clear();
-        for (size_t i = 0; i < a.now.size(); i++) a.headers.push_back(object(a, i));
+        for (size_t i = 0; i < a.now.size(); i++) a.headers.push_back(borrowed(object(a, i)));
         a.contents = copiesOf(a.headers);
     }
 }
@@ -293,13 +299,17 @@ void Call::layOut() {
 void Call::layOut(Argument& a, size_t i) {
     const Mat& result = a.expected[i];
     const int form = draw(5);
-    if (form == 0) return;  // a new array
+    if (form == 0) {
+        a.onDevice = !(a.traits & Argument::List) && chance(2);
+        a.device = UMat();
+        return;
+    }
     if (form == 1 || !accepted()) {
-        a.now[i] = drawArray(drawSizes(), KX_MAKETYPE(draw(KX_DEPTH_MAX), 1 + draw(3)), true);
+        a.now[i] = drawArray(drawSizes(), KX_MAKETYPE(draw(KX_DEPTH_MAX), 1 + draw(3)), Out);
         return;
     }
     if (form == 2 || a.traits & Argument::Apart) {
-        a.now[i] = drawArray(sizesOf(result), result.type(), true);
+        a.now[i] = drawArray(sizesOf(result), result.type(), Out);
         a.isFixed = !(a.traits & ~Argument::Rounded) && !result.empty() && chance(2);
         return;
     }
@@ -309,7 +319,7 @@ void Call::layOut(Argument& a, size_t i) {
     for (Argument& b : arguments_)
         for (Mat& m : b.now) {
             const Frame* const f = frameOf(m);
-            if (b.role == Argument::In && !isOutput(m) && !(f && f->isTaken)) inputs.push_back(&m);
+            if (b.role == In && !isOutput(m) && !(f && f->isTaken)) inputs.push_back(&m);
         }
     if (inputs.empty()) return;
     Mat* const input = inputs[draw(static_cast<int>(inputs.size()))];
@@ -326,26 +336,26 @@ void Call::judge(int error) {
         error_ = error;
         expectedResult_ = result_;
         for (Argument& a : arguments_)
-            if (accepted() && a.role != Argument::In) a.expected = copiesOf(a.now);
+            if (accepted() && a.role != In) a.expected = copiesOf(a.now);
     }
-    if (error != error_) throw Fault("error " + std::to_string(error) + " instead of " + std::to_string(error_));
+    if (error != error_) throw Fault{"error " + std::to_string(error) + " instead of " + std::to_string(error_)};
 
     std::vector<Mat> after;
     for (const Frame& f : frames_) after.push_back(f.before.clone());
     for (size_t k = 0; k < arguments_.size(); k++) {
         Argument& a = arguments_[k];
-        if (a.now.size() != a.expected.size()) throw Fault("the length of list " + std::to_string(k) + " has changed");
+        if (a.now.size() != a.expected.size()) throw Fault{"the length of list " + std::to_string(k) + " has changed"};
         a.headers.resize(a.now.size());
         a.contents.resize(a.now.size());
         for (size_t i = 0; i < a.now.size(); i++) {
             const Mat& m = object(a, i);
-            if (a.role == Argument::In && isOutput(m)) continue;
+            if (a.role == In && isOutput(m)) continue;
             try {
                 judge(a, i, m);
             } catch (const Fault& fault) {
-                throw Fault("array " + std::to_string(k) + ' ' + fault);
+                throw Fault{"array " + std::to_string(k) + ' ' + fault.text};
             }
-            if (accepted() && a.role != Argument::In)
+            if (accepted() && a.role != In)
                 for (size_t f = 0; f < frames_.size(); f++)
                     if (frames_[f].holds(m))
                         m.copyTo(Mat(m.dims, m.size.p, m.type(), after[f].data + (m.data - frames_[f].memory.data),
@@ -354,29 +364,29 @@ void Call::judge(int error) {
     }
     for (size_t f = 0; f < frames_.size(); f++)
         if (!equal(frames_[f].memory, after[f]))
-            throw Fault("frame " + std::to_string(f) + ", beside the outputs, " +
-                        difference(frames_[f].memory, after[f]));
+            throw Fault{"frame " + std::to_string(f) + ", beside the outputs, " +
+                        difference(frames_[f].memory, after[f])};
     if (isResultRounded_ ? values_ == Small && !equal(result_, expectedResult_, 1e-5)
                          : !equal(result_, expectedResult_))
-        throw Fault("the result " + difference(result_, expectedResult_));
+        throw Fault{"the result " + difference(result_, expectedResult_)};
 }
 
 void Call::judge(const Argument& a, size_t i, const Mat& m) const {
     const Mat &header = a.headers[i], &contents = a.contents[i];
     const bool isKept = m.data == header.data && isLike(m, header);
-    if (!accepted() || a.role == Argument::In) {
-        if (!isKept) throw Fault("is another one");
+    if (!accepted() || a.role == In) {
+        if (!isKept) throw Fault{"was replaced"};
         // frames are looked at as a whole
         const auto holds = [&](const Frame& f) { return f.holds(m); };
         if (std::none_of(frames_.begin(), frames_.end(), holds) && !equal(m, contents))
-            throw Fault("has changed: it " + difference(m, contents));
+            throw Fault{"has changed: it " + difference(m, contents)};
         return;
     }
     Mat expected = a.expected[i];
     if (a.traits & Argument::Vector && m.size() == Size(expected.rows, expected.cols))
         expected = expected.reshape(0, m.rows);
-    if (!(a.traits & ~Argument::Rounded) && isLike(header, expected) && !isKept) throw Fault("was replaced, but fits");
-    if (run_ > 0 && a.role == Argument::Out && mask_ && isLike(contents, expected) &&
+    if (!(a.traits & ~Argument::Rounded) && isLike(header, expected) && !isKept) throw Fault{"was replaced, but fits"};
+    if (run_ > 0 && a.role == Out && mask_ && isLike(contents, expected) &&
         expected.size == mask_->values[0].size) {  // what the mask leaves out stays
         const Mat& mask = mask_->values[0];
         const Mat selected = expected;
@@ -385,7 +395,7 @@ void Call::judge(const Argument& a, size_t i, const Mat& m) const {
     }
     const bool isRounded = a.traits & Argument::Rounded;
     if (isRounded && values_ != Small && isLike(m, expected)) return;
-    if (!equal(m, expected, !isRounded ? 0 : m.depth() < KX_32F ? 1 : 1e-5)) throw Fault(difference(m, expected));
+    if (!equal(m, expected, !isRounded ? 0 : m.depth() < KX_32F ? 1 : 1e-5)) throw Fault{difference(m, expected)};
 }
 
 void Call::check() {
@@ -398,9 +408,11 @@ void Call::check() {
         } catch (const Exception& e) {
             error = e.code;
         } catch (const std::exception& e) {
-            throw Fault(std::string("threw ") + e.what());
+            throw Fault{std::string("threw ") + e.what()};
         }
-        if (run_ == 0) drawnFrames_ = frames_.size();
+        if (run_ == 0) drawnFrames_ = static_cast<ptrdiff_t>(frames_.size());
+        for (Argument& a : arguments_)
+            if (a.onDevice) a.now[0] = a.device.getMat(READ_ACCESS);
         judge(error);
     }
 }
@@ -411,11 +423,9 @@ std::string Call::describe() const {
     // the last one first: so GCC evaluates arguments
     for (size_t k = arguments_.size(); k-- > 0;) {
         const Argument& a = arguments_[k];
-        text << "\n  array " << k
-             << (a.role == Argument::In    ? ", in"
-                 : a.role == Argument::Out ? ", out"
-                                           : ", inout")
-             << (a.isFixed ? ", fixed" : "") << (a.place ? ", in the place of an input" : "");
+        constexpr const char* roles[] = {"in", "inout", "out"};
+        text << "\n  array " << k << ", " << roles[a.role] << (a.isFixed ? ", fixed" : "")
+             << (a.place ? ", in the place of an input" : "");
         for (const Mat& m : a.headers) {
             text << "\n    " << shapeOf(m);
             for (size_t f = 0; f < frames_.size(); f++)
@@ -425,7 +435,9 @@ std::string Call::describe() const {
     }
     text << "\n  numbers, the last one first:";
     for (double n : numbers_) text << ' ' << n;
-    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << " core_test --gtest_filter='*" << operation_.name() << "_*'\n";
+    const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
+    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << ' ' << program_invocation_name
+         << " --gtest_filter=" << test.test_suite_name() << '.' << test.name() << '\n';
     return text.str();
 }
 
@@ -450,19 +462,20 @@ unsigned setting(const char* name, unsigned usual) {
     return text ? static_cast<unsigned>(std::strtoul(text, nullptr, 0)) : usual;
 }
 
-_InputOutputArray given(const Argument& a) {
-    Mat& m = a.place ? *a.place : const_cast<Mat&>(a.now[0]);
+_InputOutputArray given(Argument& a) {
+    if (a.onDevice) return a.device;
+    Mat& m = a.place ? *a.place : a.now[0];
     return a.isFixed ? _InputOutputArray(static_cast<const Mat&>(m)) : _InputOutputArray(m);
 }
 
 }  // namespace
 
-const Mat& in(Depths depths) { return current->array(Argument::In, depths).now[0]; }
-Mat& inout(Depths depths) { return current->array(Argument::InOut, depths).now[0]; }
+const Mat& in(Depths depths) { return current->array(In, depths).now[0]; }
+Mat& inout(Depths depths) { return current->array(InOut, depths).now[0]; }
 const Mat& plane(Depths depths) { return current->plane(depths).now[0]; }
 const Mat& array(const Sizes& sizes, int type) { return current->array(sizes, type).now[0]; }
-const std::vector<Mat>& ins() { return current->list(Argument::In).now; }
-std::vector<Mat>& inouts() { return current->list(Argument::InOut).now; }
+const std::vector<Mat>& ins() { return current->list(In).now; }
+std::vector<Mat>& inouts() { return current->list(InOut).now; }
 
 _InputArray operand() {
     switch (number(0, 5)) {
@@ -499,6 +512,20 @@ int depth() { return number(-1, KX_64F); }
 void roundResult() { current->roundResult(); }
 void keepResult(const Mat& result) { current->keepResult(result); }
 
+std::ostream& operator<<(std::ostream& out, const Operation& operation) { return out << operation.text; }
+
+// The words of the call, and its number in the table: add_in_operand_out_0.
+std::string nameOf(const testing::TestParamInfo<Operation>& test) {
+    std::string name;
+    for (const char c : test.param.text + '.') {
+        if (std::isalnum(static_cast<uchar>(c)))
+            name += c;
+        else if (!name.empty() && name.back() != '_')
+            name += '_';
+    }
+    return name + std::to_string(test.index);
+}
+
 TEST_P(Operations, Hold) {
     static const bool watching = (watchForCrashes(), true);
     ASSERT_TRUE(watching);
@@ -514,7 +541,7 @@ TEST_P(Operations, Hold) {
         try {
             call.check();
         } catch (const Fault& fault) {
-            ADD_FAILURE() << fault << '\n' << call.describe();
+            ADD_FAILURE() << fault.text << '\n' << call.describe();
         }
         accepted += call.accepted();
         current = nullptr;

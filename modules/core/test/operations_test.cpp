@@ -21,13 +21,17 @@ const Operation operations[] = {
     // element by element
     CALL(add(in(), operand(), rounded(), mask(), depth())),
     CALL(subtract(operand(), in(), rounded(), mask(), depth())),
+    CALL(add(in(integers), in(integers), out(), mask())),
+    CALL(subtract(in(integers), in(integers), out(), mask())),
     CALL(absdiff(in(), operand(), rounded())),
     CALL(multiply(in(), operand(), rounded(), real(), depth())),
     CALL(divide(in(), operand(), rounded(), real(), depth())),
     CALL(divide(real(), in(), rounded(), depth())),
     CALL(addWeighted(in(), real(), operand(), real(), real(), rounded(), depth())),
     CALL(min(in(), operand(), rounded())),
+    CALL(min(in(integers), operand(), out())),
     CALL(max(in(), operand(), rounded())),
+    CALL(max(in(integers), operand(), out())),
     CALL(bitwise_and(in(), operand(), out(), mask())),
     CALL(bitwise_or(in(), operand(), out(), mask())),
     CALL(bitwise_xor(in(), operand(), out(), mask())),
@@ -37,6 +41,7 @@ const Operation operations[] = {
     CALL(rounded(Mat(in() * real() - in()))),
     CALL(rounded(Mat(abs(in() - scalar())))),
     CALL(inout() += in()),
+    CALL(inout() -= in()),
     CALL(inout() ^= scalar()),
 
     // math functions
@@ -57,6 +62,7 @@ const Operation operations[] = {
     CALL(in().copyTo(out())),
     CALL(in().copyTo(out(), mask())),
     CALL(in().convertTo(rounded(), depth(), real(), real())),
+    CALL(in(integers).convertTo(out(), depth())),
     CALL(inout().setTo(operand(), mask())),
     CALL(copyMakeBorder(in(), out(), number(0, 5), number(0, 5), number(0, 5), number(0, 5),
                         BORDER_ISOLATED | number(BORDER_CONSTANT, BORDER_TRANSPARENT), scalar())),

@@ -89,6 +89,7 @@ void merge(const Mat* mv, size_t n, OutputArray _dst) {
     std::vector<Mat*> inputs(n);
     for (size_t i = 0; i < n; i++) inputs[i] = &src[i];
     Mat dst = createOutput(_dst, src[0], KX_MAKETYPE(depth, static_cast<int>(cn)), inputs);
+    if (dst.empty()) return;
     if (n == 1) return src[0].copyTo(dst);
     if (cn == n) {
         const Mat* arrays[KX_CN_MAX + 1] = {&dst};
