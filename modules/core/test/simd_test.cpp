@@ -133,6 +133,12 @@ TEST(Simd, NarrowsAndWidens) {
         EXPECT_EQ(u[i], kx::saturate_cast<uint8_t>(a[i]));
         EXPECT_EQ(s[i], kx::saturate_cast<int8_t>(a[i]));
     }
+
+    const u8x32 b = load<u8x32>(noise<uint8_t>(32).data()), zero{};  // widened by zipping, and back
+    const u8x32 low = zipLow(b, zero), high = zipHigh(b, zero);
+    const auto again = lanes(narrowHalves<u8x32>(as<s32x8>(zipLow(low, zero)), as<s32x8>(zipHigh(low, zero)),
+                                                 as<s32x8>(zipLow(high, zero)), as<s32x8>(zipHigh(high, zero))));
+    EXPECT_EQ(again, lanes(b));
 }
 
 TEST(Simd, RoundsLikeTheScalars) {

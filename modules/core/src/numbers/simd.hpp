@@ -848,6 +848,26 @@ KX_SIMD_INLINE Vec<T> highHalves(Vec<T> a, Vec<T> b) {
 #endif
 }
 
+// As `narrow`, in every 16 bytes for themselves: lanes that were zipped with zeros, once or twice, come back in order.
+template <class V, class S>
+KX_SIMD_INLINE V narrowHalves(Vec<S> a, Vec<S> b) {
+    static_assert(std::is_signed_v<S>);
+#ifdef KX_SIMD_AVX2
+    using T = typename V::Lane;
+    const __m256i x = (__m256i)a.part[0], y = (__m256i)b.part[0];
+    if constexpr (std::is_same_v<T, uint8_t>) return V{{(Register<T>)_mm256_packus_epi16(x, y)}};
+    if constexpr (std::is_same_v<T, int8_t>) return V{{(Register<T>)_mm256_packs_epi16(x, y)}};
+    if constexpr (std::is_same_v<T, uint16_t>) return V{{(Register<T>)_mm256_packus_epi32(x, y)}};
+    if constexpr (std::is_same_v<T, int16_t>) return V{{(Register<T>)_mm256_packs_epi32(x, y)}};
+#else
+    return narrow<V>(lowHalves(a, b), highHalves(a, b));
+#endif
+}
+template <class V>
+KX_SIMD_INLINE V narrowHalves(s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
+    return narrowHalves<V>(narrowHalves<s16x16>(a, b), narrowHalves<s16x16>(c, d));
+}
+
 // Lane i becomes lane i + N of v; the first lanes of `after` follow.
 template <int N, class T>
 KX_SIMD_INLINE Vec<T> shiftDown(Vec<T> v, Vec<T> after = {}) {

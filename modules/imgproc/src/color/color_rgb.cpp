@@ -1,0 +1,226 @@
+// Conversions that keep colors as they are, or weigh them for gray: channel order, alpha, gray, words of 16 bits.
+#include <limits>
+
+#include "core/src/numbers/interleave.hpp"
+#include "imgproc/src/color/conversion.hpp"
+#include "imgproc/src/color/weights.hpp"
+#include "kestrix2/core/saturate.hpp"
+#include "kestrix2/imgproc/hal/color.hpp"
+
+namespace kx::hal {
+
+namespace {
+
+using namespace simd;
+
+template <class T>
+constexpr T opaque = std::is_floating_point_v<T> ? T(1) : std::numeric_limits<T>::max();
+
+}  // namespace
+
+void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
+                 int scn, int dcn, bool redFirst) {
+    KX_RequireIn("RGB2RGB", scn == 3 || scn == 4, Error::AssertionFailed, "srccn == 3 || srccn == 4");
+    KX_RequireIn("RGB2RGB", dcn == 3 || dcn == 4, Error::AssertionFailed, "dstcn == 3 || dstcn == 4");
+    withColorType(depth, [&]<class T>(T) {
+        withChannels(scn, [&]<int from>() {
+            withChannels(dcn, [&]<int to>() {
+                using V = simd::Vec<T>;
+                forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
+                    forPixels<V::lanes, from, to>(s, d, width, [=](const T* p, T* q) {
+                        V in[from], out[to];
+                        loadChannels(p, in);
+                        out[0] = in[redFirst ? 2 : 0];
+                        out[1] = in[1];
+                        out[2] = in[redFirst ? 0 : 2];
+                        if constexpr (to == 4) out[3] = from == 4 ? in[from - 1] : splat<V>(opaque<T>);
+                        storeChannels(q, out);
+                    });
+                });
+            });
+        });
+    });
+}
+
+void cvtGraytoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
+                  int dcn) {
+    withColorType(depth, [&]<class T>(T) {
+        withChannels(dcn, [&]<int to>() {
+            using V = simd::Vec<T>;
+            forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
+                forPixels<V::lanes, 1, to>(s, d, width, [](const T* p, T* q) {
+                    V out[to];
+                    out[0] = out[1] = out[2] = load<V>(p);
+                    if constexpr (to == 4) out[3] = splat<V>(opaque<T>);
+                    storeChannels(q, out);
+                });
+            });
+        });
+    });
+}
+
+// ---- Gray ----
+
+namespace {
+
+// The weights in the order of the channels.
+template <class T>
+struct GrayWeights {
+    GrayWeights(T red, T green, T blue, bool redFirst) : w{redFirst ? red : blue, green, redFirst ? blue : red} {}
+    T w[3];
+};
+
+template <int scn>
+void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
+    const WeightedSum<15> gray(GrayWeights<int>(9798, 19235, 3735, redFirst).w);
+    forPixels<32, scn, 1>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+        u8x32 in[scn];
+        loadChannels(p, in);
+        s32x8 sum[4];
+        gray(in[0], in[1], in[2], sum);
+        store(q, narrowHalves<u8x32>(sum[0], sum[1], sum[2], sum[3]));
+    });
+}
+
+template <int scn>
+void toGray(const uint16_t* src, uint16_t* dst, int width, bool redFirst) {
+    const GrayWeights<int> weights(4899, 9617, 1868, redFirst);
+    forPixels<16, scn, 1>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
+        u16x16 in[scn];
+        loadChannels(p, in);
+        u32x8 low = splat<u32x8>(8192), high = low;
+        for (int c = 0; c < 3; c++) {
+            low += widenLow(in[c]) * splat<u32x8>(weights.w[c]);
+            high += widenHigh(in[c]) * splat<u32x8>(weights.w[c]);
+        }
+        store(q, narrow<u16x16>(low >> 14, high >> 14));
+    });
+}
+
+// In groups of four pixels the products join in the order of the channels; those of single pixels begin with green.
+template <int scn>
+void toGray(const float* src, float* dst, int width, bool redFirst) {
+    const GrayWeights<float> weights(0.299f, 0.587f, 0.114f, redFirst);
+    const auto weigh = [&](int first, int second) {
+        return [&, first, second](const float* p, float* q) {
+            f32x8 in[scn];
+            loadChannels(p, in);
+            const auto w = [&](int c) { return splat<f32x8>(weights.w[c]); };
+            store(q, fma(in[2], w(2), fma(in[second], w(second), in[first] * w(first))));
+        };
+    };
+    const int groups = width - width % 4;
+    forPixels<8, scn, 1>(src, dst, groups, weigh(0, 1));
+    forPixels<8, scn, 1>(src + groups * scn, dst + groups, width - groups, weigh(1, 0));
+}
+
+}  // namespace
+
+void cvtBGRtoGray(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
+                  int scn, bool redFirst) {
+    withColorType(depth, [&]<class T>(T) {
+        withChannels(scn, [&]<int from>() {
+            forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
+                              [=](const T* s, T* d) { toGray<from>(s, d, width, redFirst); });
+        });
+    });
+}
+
+// ---- Words ----
+//
+// Blue lies in the lowest 5 bits, then 6 bits of green or 5, then 5 of red; beside 5 bits of green the highest bit is
+// set for what isn't fully transparent. Lower bits are dropped, and stay 0 on the way back.
+
+namespace {
+
+using Word = uint16_t;
+
+struct Layout {
+    explicit Layout(int greenBits) : wide(greenBits == 6) {}
+
+    Word pack(int b, int g, int r, int a) const {
+        return static_cast<Word>(wide ? b >> 3 | g >> 2 << 5 | r >> 3 << 11
+                                      : b >> 3 | g >> 3 << 5 | r >> 3 << 10 | (a ? 0x8000 : 0));
+    }
+    int blue(Word w) const { return w << 3 & 0xF8; }
+    int green(Word w) const { return wide ? w >> 3 & 0xFC : w >> 2 & 0xF8; }
+    int red(Word w) const { return w >> (wide ? 8 : 7) & 0xF8; }
+    int alpha(Word w) const { return wide || w & 0x8000 ? 255 : 0; }
+
+    bool wide;
+};
+
+// Calls f(src, dst) for every pixel.
+template <class F>
+void forSinglePixels(const uchar* src, size_t srcStep, int scn, uchar* dst, size_t dstStep, int dcn, int width,
+                     int height, F f) {
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width; x++) f(src + y * srcStep + x * scn, dst + y * dstStep + x * dcn);
+}
+
+Word readWord(const uchar* p) {
+    Word w;
+    std::memcpy(&w, p, sizeof w);
+    return w;
+}
+void writeWord(uchar* p, Word w) { std::memcpy(p, &w, sizeof w); }
+
+}  // namespace
+
+void cvtBGRtoBGR5x5(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int scn,
+                    bool redFirst, int greenBitCount) {
+    const Layout layout(greenBitCount);
+    const int b = redFirst ? 2 : 0;
+    forSinglePixels(src, srcStep, scn, dst, dstStep, 2, width, height, [=](const uchar* s, uchar* d) {
+        writeWord(d, layout.pack(s[b], s[1], s[b ^ 2], scn == 4 ? s[3] : 0));
+    });
+}
+
+void cvtBGR5x5toBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int dcn,
+                    bool redFirst, int greenBitCount) {
+    const Layout layout(greenBitCount);
+    const int b = redFirst ? 2 : 0;
+    forSinglePixels(src, srcStep, 2, dst, dstStep, dcn, width, height, [=](const uchar* s, uchar* d) {
+        const Word w = readWord(s);
+        d[b] = static_cast<uchar>(layout.blue(w));
+        d[1] = static_cast<uchar>(layout.green(w));
+        d[b ^ 2] = static_cast<uchar>(layout.red(w));
+        if (dcn == 4) d[3] = static_cast<uchar>(layout.alpha(w));
+    });
+}
+
+void cvtBGR5x5toGray(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height,
+                     int greenBitCount) {
+    const Layout layout(greenBitCount);
+    forSinglePixels(src, srcStep, 2, dst, dstStep, 1, width, height, [=](const uchar* s, uchar* d) {
+        const Word w = readWord(s);
+        *d = static_cast<uchar>((layout.blue(w) * 1868 + layout.green(w) * 9617 + layout.red(w) * 4899 + 8192) >> 14);
+    });
+}
+
+void cvtGraytoBGR5x5(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height,
+                     int greenBitCount) {
+    const Layout layout(greenBitCount);
+    forSinglePixels(src, srcStep, 1, dst, dstStep, 2, width, height,
+                    [=](const uchar* s, uchar* d) { writeWord(d, layout.pack(*s, *s, *s, 0)); });
+}
+
+// ---- Colors multiplied by alpha ----
+
+void cvtRGBAtoMultipliedRGBA(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height) {
+    forSinglePixels(src, srcStep, 4, dst, dstStep, 4, width, height, [](const uchar* s, uchar* d) {
+        const int a = s[3];
+        for (int c = 0; c < 3; c++) d[c] = static_cast<uchar>((s[c] * a + 128) / 255);
+        d[3] = static_cast<uchar>(a);
+    });
+}
+
+void cvtMultipliedRGBAtoRGBA(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height) {
+    forSinglePixels(src, srcStep, 4, dst, dstStep, 4, width, height, [](const uchar* s, uchar* d) {
+        const int a = s[3];
+        for (int c = 0; c < 3; c++) d[c] = a ? saturate_cast<uchar>((s[c] * 255 + a / 2) / a) : 0;
+        d[3] = static_cast<uchar>(a);
+    });
+}
+
+}  // namespace kx::hal

@@ -1,0 +1,227 @@
+// Colors from the mosaic of a sensor, which has one of them for each pixel.
+//
+// Every inner pixel is made of its 3 x 3 neighbourhood, and the edge of the image repeats the pixels beside it.
+#include "imgproc/src/color/demosaicing.hpp"
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/interleave.hpp"
+#include "kestrix2/imgproc/color.hpp"
+
+namespace kx {
+
+void continueEdges(const Mat& _dst, int first, int last) {
+    Mat dst = _dst;
+    const size_t esz = dst.elemSize();
+    for (int y = first; y <= last; y++) {
+        uchar* const row = dst.ptr(y);
+        for (int x = 0; x < first; x++) {
+            std::memcpy(row + x * esz, row + first * esz, esz);
+            std::memcpy(row + (dst.cols - 1 - x) * esz, row + (dst.cols - 1 - first) * esz, esz);
+        }
+    }
+    for (int y = 0; y < first; y++) {
+        std::memcpy(dst.ptr(y), dst.ptr(first), dst.cols * esz);
+        std::memcpy(dst.ptr(dst.rows - 1 - y), dst.ptr(last), dst.cols * esz);
+    }
+}
+
+namespace {
+
+using namespace simd;
+
+// ---- Means ----
+
+// (a + b + c + d + 2) / 4: the mean of two rounded means is 1 too large where both of them and itself were rounded up.
+template <class V>
+KX_SIMD_INLINE V meanOfFour(V a, V b, V c, V d) {
+    const V p = roundedMean(a, b), q = roundedMean(c, d);
+    return roundedMean(p, q) - (((a ^ b) | (c ^ d)) & (p ^ q) & splat<V>(1));
+}
+
+// One row of `width` inner pixels; all pointers are at the first of them.
+template <class T, int dcn>
+void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width, bool greenFirst, bool blueRow) {
+    using V = simd::Vec<T>;
+    constexpr int n = V::lanes;
+    if (width < n) {
+        T in[3][n + 2] = {}, out[n * dcn];
+        const T* const rows[] = {above, row, below};
+        for (int k = 0; k < 3; k++) std::copy_n(rows[k] - 1, width + 2, in[k]);
+        meansOfRow<T, dcn>(in[0] + 1, in[1] + 1, in[2] + 1, out, n, greenFirst, blueRow);
+        std::copy_n(out, width * dcn, dst);
+        return;
+    }
+    const auto odd = [] {
+        T lanes[n];
+        for (int i = 0; i < n; i++) lanes[i] = i % 2 ? T(-1) : T(0);
+        return load<Mask<T>>(lanes);
+    }();
+    for (int start = 0; start < width; start += n) {
+        const int x = std::min(start, width - n);
+        const auto at = [x](const T* p, int dx) { return load<V>(p + x + dx); };
+        const Mask<T> green = greenFirst == (x % 2 == 0) ? ~odd : odd;
+        const V c = at(row, 0), left = at(row, -1), right = at(row, 1), up = at(above, 0), down = at(below, 0);
+        const V diagonal = meanOfFour(at(above, -1), at(above, 1), at(below, -1), at(below, 1));
+        V out[dcn];
+        out[blueRow ? 0 : 2] = select(green, roundedMean(left, right), c);
+        out[1] = select(green, c, meanOfFour(left, right, up, down));
+        out[blueRow ? 2 : 0] = select(green, roundedMean(up, down), diagonal);
+        if constexpr (dcn == 4) out[3] = splat<V>(T(-1));
+        storeChannels(dst + x * dcn, out);
+    }
+}
+
+template <class T, int dcn>
+void fillByMeans(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
+    Mat dst = _dst;
+    const int width = src.cols - 2;
+    if (src.rows < 3) {
+        dst = Scalar();
+        return;
+    }
+    if (width <= 0) {
+        dst = Scalar(0, 0, 0, std::numeric_limits<T>::max());
+        return;
+    }
+    for (int y = 1; y < src.rows - 1; y++)
+        meansOfRow<T, dcn>(src.ptr<T>(y - 1) + 1, src.ptr<T>(y) + 1, src.ptr<T>(y + 1) + 1, dst.ptr<T>(y) + dcn, width,
+                           mosaic.isGreen(y, 1), mosaic.isBlueRow(y));
+    continueEdges(dst, 1, dst.rows - 2);
+}
+
+void demosaicByMeans(const Mat& src, const Mat& dst, const Mosaic& mosaic) {
+    const bool bytes = src.depth() == KX_8U, alpha = dst.channels() == 4;
+    (bytes   ? alpha ? fillByMeans<uint8_t, 4> : fillByMeans<uint8_t, 3>
+       : alpha ? fillByMeans<uint16_t, 4>
+             : fillByMeans<uint16_t, 3>)(src, dst, mosaic);
+}
+
+// ---- Gray ----
+
+// The sums that gray is made of.
+template <class T>
+struct Neighbours {
+    Neighbours(const T* row, ptrdiff_t step, int x)
+        : center(row[x]),
+          sides(unsigned(row[x - 1]) + row[x + 1]),
+          ends(unsigned(row[x - step]) + row[x + step]),
+          corners(unsigned(row[x - step - 1]) + row[x - step + 1] + row[x + step - 1] + row[x + step + 1]) {}
+    unsigned center, sides, ends, corners;
+};
+
+// Weights: of the color that the row has beside green, and of the other one.
+constexpr unsigned greenWeight = 9617, redWeight = 4899, blueWeight = 1868;
+template <class T>
+T grayOf(const Neighbours<T>& n, bool green, unsigned own, unsigned other) {
+    const unsigned sum =
+        green ? (n.ends * other + n.sides * own + n.center * 2 * greenWeight + (1 << 14)) >> 15
+              : (4 * n.center * own + (n.ends + n.sides) * greenWeight + n.corners * other + (1 << 15)) >> 16;
+    return static_cast<T>(sum);
+}
+
+// Every product with its fraction cut off. Bytes are computed so in groups of 14, which leave a rest at the end.
+uchar truncatedGrayOf(const Neighbours<uchar>& n, bool green, unsigned own, unsigned other) {
+    const unsigned sum =
+        green ? (n.center * 2 * greenWeight >> 13) + (n.ends * other >> 13) + (n.sides * own >> 13)
+              : (n.center * own >> 12) + ((n.ends + n.sides) * greenWeight >> 14) + (n.corners * other >> 14);
+    return static_cast<uchar>((sum + 2) >> 2);
+}
+
+template <class T>
+void fillWithGray(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
+    Mat dst = _dst;
+    const int width = src.cols - 2;
+    if (src.rows < 3 || width <= 0) {
+        dst = Scalar();
+        return;
+    }
+    const ptrdiff_t step = src.step[0] / sizeof(T);
+    for (int y = 1; y < src.rows - 1; y++) {
+        const T* const row = src.ptr<T>(y);
+        T* const to = dst.ptr<T>(y);
+        const bool blueRow = mosaic.isBlueRow(y);
+        const unsigned own = blueRow ? blueWeight : redWeight, other = blueRow ? redWeight : blueWeight;
+        int x = 1;
+        const auto fill = [&](int end, auto gray) {
+            for (; x < end; x++) to[x] = gray(Neighbours<T>(row, step, x), mosaic.isGreen(y, x), own, other);
+        };
+        if constexpr (sizeof(T) == 1) {
+            fill(x + mosaic.isGreen(y, 1), grayOf<T>);
+            fill(x + (width >= 18 ? (width - 4) / 14 * 14 : 0), truncatedGrayOf);
+        }
+        fill(width + 1, grayOf<T>);
+    }
+    continueEdges(dst, 1, dst.rows - 2);
+}
+
+// ---- Along edges ----
+
+// Green comes from the two neighbours that differ less. Some means are rounded down: those of a leading green pixel,
+// and that of red beside blue.
+template <class T>
+void fillAlongEdges(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
+    Mat dst = _dst;
+    const int end = src.cols - 1;  // of the inner pixels
+    if (src.rows < 3 || src.cols < 3) {
+        dst = Scalar();
+        return;
+    }
+    const ptrdiff_t step = src.step[0] / sizeof(T);
+    for (int y = 1; y < src.rows - 1; y++) {
+        const T* const row = src.ptr<T>(y);
+        const int own = mosaic.isBlueRow(y) ? 0 : 2, other = 2 - own;
+        for (int x = 1; x < end; x++) {
+            const T *const s = row + x, *const above = s - step, *const below = s + step;
+            T* const d = dst.ptr<T>(y) + 3 * x;
+            if (mosaic.isGreen(y, x)) {
+                const int half = x > 1;
+                d[own] = static_cast<T>((s[-1] + s[1] + half) >> 1);
+                d[1] = *s;
+                d[other] = static_cast<T>((*above + *below + half) >> 1);
+            } else {
+                const bool vertical = std::abs(s[-1] - s[1]) > std::abs(*below - *above);
+                const int half = own == 0 && x < end - 1 ? 0 : 2;
+                d[own] = *s;
+                d[1] = static_cast<T>(((vertical ? *above + *below : s[-1] + s[1]) + 1) >> 1);
+                d[other] = static_cast<T>((above[-1] + above[1] + below[-1] + below[1] + half) >> 2);
+            }
+        }
+    }
+    continueEdges(dst, 1, dst.rows - 2);
+}
+
+}  // namespace
+
+void demosaicing(InputArray _src, OutputArray _dst, int code, int dcn) {
+    Mat src = _src.getMat();
+    const int depth = src.depth(), scn = src.channels();
+    KX_Assert(depth == KX_8U || depth == KX_16U);
+    KX_Assert(!src.empty());
+    KX_Assert(src.dims <= 2);
+
+    const auto within = [code](int first) { return first <= code && code < first + 4; };
+    const auto create = [&](int cn) { return createOutput(_dst, src.rows, src.cols, KX_MAKETYPE(depth, cn), {&src}); };
+    if (within(COLOR_RGGB_TO_GRAY)) {
+        KX_Check(scn == 1 && dcn <= 1, "scn == 1 && dcn == 1");
+        const Mat dst = create(1);
+        return (depth == KX_8U ? fillWithGray<uchar> : fillWithGray<ushort>)(src, dst,
+                                                                             Mosaic(code - COLOR_RGGB_TO_GRAY));
+    }
+    if (within(COLOR_RGGB_TO_BGR_EDGE_AWARE)) {
+        KX_Check(scn == 1 && (dcn <= 0 || dcn == 3), "scn == 1 && dcn == 3");
+        const Mat dst = create(3);
+        return (depth == KX_8U ? fillAlongEdges<uchar>
+                               : fillAlongEdges<ushort>)(src, dst, Mosaic(code - COLOR_RGGB_TO_BGR_EDGE_AWARE));
+    }
+    const bool gradients = within(COLOR_RGGB_TO_BGR_VNG), alpha = within(COLOR_RGGB_TO_BGRA);
+    KX_Require(gradients || alpha || within(COLOR_RGGB_TO_BGR), Error::BadFlag,
+               "Unknown / unsupported color conversion code");
+    if (dcn <= 0) dcn = alpha ? 4 : 3;
+    KX_Assert(scn == 1 && (dcn == 3 || dcn == 4));
+    KX_Check(!gradients || depth == KX_8U, "depth == KX_8U");
+    const Mosaic mosaic(code - (gradients ? COLOR_RGGB_TO_BGR_VNG : alpha ? COLOR_RGGB_TO_BGRA : COLOR_RGGB_TO_BGR));
+    const Mat dst = create(dcn);
+    (gradients && std::min(src.rows, src.cols) > 7 ? demosaicByGradients : demosaicByMeans)(src, dst, mosaic);
+}
+
+}  // namespace kx
