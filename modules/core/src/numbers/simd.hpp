@@ -5,7 +5,6 @@
 // gives the same bits either way, and this is the only file that may use a processor's own instructions.
 #pragma once
 
-#include <array>
 #include <bit>
 #include <cmath>
 #include <cstring>
@@ -26,6 +25,7 @@
 #endif
 
 // GCC keeps an array of vectors in registers only if whatever touches it is inlined before anything else is decided.
+// So a kernel's own helpers that take such arrays need this too.
 #define KX_SIMD_INLINE [[gnu::always_inline]] inline
 
 namespace kx::simd {
@@ -136,7 +136,7 @@ KX_SIMD_INLINE void stream(void* p, Vec<T> v) {
 #if defined KX_SIMD_AVX2
     _mm256_stream_si256((__m256i*)p, (__m256i)v.part[0]);
 #elif defined KX_SIMD_NEON
-    asm("stnp %q1, %q2, %0" : "=Ump"(*(std::array<Register<T>, 2>*)p) : "w"(v.part[0]), "w"(v.part[1]));
+    asm("stnp %q1, %q2, [%3]" : "=m"(*(char(*)[32])p) : "w"(v.part[0]), "w"(v.part[1]), "r"(p));
 #else
     _mm_stream_si128((__m128i*)p, (__m128i)v.part[0]);
     _mm_stream_si128((__m128i*)p + 1, (__m128i)v.part[1]);
