@@ -34,7 +34,7 @@ KX_API void copyMakeBorder(InputArray src, OutputArray dst, int top, int bottom,
 KX_API void flip(InputArray src, OutputArray dst, int flipCode);
 
 enum RotateCodes { ROTATE_CLOCKWISE = 0, ROTATE_HALF_TURN = 1, ROTATE_COUNTERCLOCKWISE = 2 };
-KX_API void rotate(InputArray src, OutputArray dst, int rotateCode);
+KX_API void rotate(InputArray src, OutputArray dst, int rotateCode);  // another code does nothing
 
 // ny times the array down, nx times across.
 KX_API void repeat(InputArray src, int ny, int nx, OutputArray dst);
