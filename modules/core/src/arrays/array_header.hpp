@@ -194,7 +194,7 @@ void create(Header& m, int d, const int* _sizes, int type, UMatUsageFlags usage)
 
 // Cuts one dimension of a view to `r`.
 template <class Header>
-void cut(Header& view, int dim, const Range& r) {
+inline void cut(Header& view, int dim, const Range& r) {
     if (r == Range::all() || r == Range(0, view.size.p[dim])) return;
     view.size.p[dim] = r.end - r.start;
     advance(view, static_cast<ptrdiff_t>(r.start * view.step.p[dim]));
