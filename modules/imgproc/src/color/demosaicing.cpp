@@ -51,7 +51,7 @@ void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width,
         std::copy_n(out, width * dcn, dst);
         return;
     }
-    const auto odd = [] {
+    const auto odd = [&] {
         T lanes[n];
         for (int i = 0; i < n; i++) lanes[i] = i % 2 ? T(-1) : T(0);
         return load<Mask<T>>(lanes);
