@@ -59,8 +59,8 @@ TEST(ElementsC, OfEveryKindOfArray) {
             const int idx[] = {1, 2};
             kxClearND(arr, idx);
             EXPECT_TRUE(equal(kxGet2D(arr, 1, 2), Vec4d()));
-            for (const auto& [i, j] : {Point(3, 0), Point(0, 4), Point(-1, 0), Point(0, -1)})
-                EXPECT_ERROR(-211, "index is out of range", kxGet2D(arr, i, j));
+            for (const Point& p : {Point(3, 0), Point(0, 4), Point(-1, 0), Point(0, -1)})
+                EXPECT_ERROR(-211, "index is out of range", kxGet2D(arr, p.x, p.y));
             for (int k : {-1, 12, INT_MAX}) EXPECT_ERROR(-211, "index is out of range", kxGet1D(arr, k));
             if (KX_MAT_CN(type) == 1) {
                 kxSetReal2D(arr, 0, 1, -3.5);
