@@ -1,0 +1,40 @@
+// Decompositions by plane rotations, on raw rows, and the solution of systems from them.
+#pragma once
+
+#include "kestrix2/core/defs.h"
+
+namespace kx {
+
+// The singular values of a matrix of which At holds the columns, `n` rows of `m` elements, and there is room for `n1`
+// rows. With Vt, n x n, the first `n1` rows of At become the left vectors and the rows of Vt the right ones. A value up
+// to `minval` counts as zero; rows are orthogonal when the cosine between them is at most `eps`.
+template <class T>
+KX_API void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n, int n1, double minval, T eps);
+
+// The eigenvalues of a symmetric matrix, of which the upper triangle counts and is lost, in descending order, and their
+// vectors as the rows of V, unless that is null. `buffer` has room for 8 * n + 3 bytes. True.
+template <class T>
+KX_API bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buffer);
+
+// What counts as zero for the singular values of T, and as orthogonal.
+template <class T>
+constexpr double smallestLength = sizeof(T) == 4 ? 0x1p-126 : 0x1p-1022;
+template <class T>
+constexpr T orthogonal = sizeof(T) == 4 ? T(0x1p-22) : T(10 * 0x1p-52);
+
+// Vectors of which each lies in a row, or each in a column.
+template <class T>
+struct Vectors {
+    const T& at(int vector, int i) const { return data[vector * next + i * along]; }
+
+    const T* data;
+    size_t next, along;
+};
+
+// x = sum of v[i] * (u[i] . b) / w[i]: the least-squares solution of a system, n x nb, or the pseudo-inverse for a null
+// b. Singular values that are small beside the sum of all are left out.
+template <class T>
+void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride, const T* b,
+                     size_t bstride, int nb, T* x, size_t xstride);
+
+}  // namespace kx
