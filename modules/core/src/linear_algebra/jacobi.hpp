@@ -1,6 +1,8 @@
 // Decompositions by plane rotations, on raw rows, and the solution of systems from them.
 #pragma once
 
+#include <cmath>
+
 #include "kestrix2/core/defs.h"
 
 namespace kx {
@@ -22,6 +24,14 @@ constexpr double smallestLength = sizeof(T) == 4 ? 0x1p-126 : 0x1p-1022;
 template <class T>
 constexpr T orthogonal = sizeof(T) == 4 ? T(0x1p-22) : T(10 * 0x1p-52);
 
+template <class T>
+T hypotenuse(T a, T b) {
+    a = std::abs(a);
+    b = std::abs(b);
+    if (a > b) return a * std::sqrt(1 + (b / a) * (b / a));
+    return b > 0 ? b * std::sqrt(1 + (a / b) * (a / b)) : 0;
+}
+
 // Vectors of which each lies in a row, or each in a column.
 template <class T>
 struct Vectors {
@@ -34,7 +44,7 @@ struct Vectors {
 // x = sum of v[i] * (u[i] . b) / w[i]: the least-squares solution of a system, n x nb, or the pseudo-inverse for a null
 // b. Singular values that are small beside the sum of all are left out.
 template <class T>
-void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride, const T* b,
-                     size_t bstride, int nb, T* x, size_t xstride);
+void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride,
+                     const T* b, size_t bstride, int nb, T* x, size_t xstride);
 
 }  // namespace kx

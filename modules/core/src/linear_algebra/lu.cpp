@@ -36,9 +36,8 @@ void addPivots(T* const (&row)[R], const T* const (&factors)[R], const View<T>& 
     int x = begin;
     for (; x <= end - step; x += step) {
         V sum[R][vectors];
-        unrolled<R>([&](auto r) {
-            unrolled<vectors>([&](auto v) { sum[r][v] = load<V>(row[r] + x + v * V::lanes); });
-        });
+        unrolled<R>(
+            [&](auto r) { unrolled<vectors>([&](auto v) { sum[r][v] = load<V>(row[r] + x + v * V::lanes); }); });
         for (int p = 0; p < count; p++) {
             const V a = load<V>(pivots[p] + x), b = load<V>(pivots[p] + x + V::lanes);
             unrolled<R>([&](auto r) {
@@ -47,9 +46,7 @@ void addPivots(T* const (&row)[R], const T* const (&factors)[R], const View<T>& 
                 sum[r][1] += f * b;
             });
         }
-        unrolled<R>([&](auto r) {
-            unrolled<vectors>([&](auto v) { store(row[r] + x + v * V::lanes, sum[r][v]); });
-        });
+        unrolled<R>([&](auto r) { unrolled<vectors>([&](auto v) { store(row[r] + x + v * V::lanes, sum[r][v]); }); });
     }
     for (; x < end; x++)
         for (int r = 0; r < R; r++)

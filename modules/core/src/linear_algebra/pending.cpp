@@ -4,7 +4,5 @@
 namespace kx {
 
 double Mat::dot(InputArray) const { KX_Error(Error::NotImplemented, ""); }
-double invert(InputArray, OutputArray, int) { KX_Error(Error::NotImplemented, ""); }
-bool solve(InputArray, InputArray, OutputArray, int) { KX_Error(Error::NotImplemented, ""); }
 
 }  // namespace kx

@@ -1,7 +1,7 @@
 // The singular value decomposition by one-sided rotations.
 //
-// The columns of the matrix, held as rows, are rotated against each other until all are orthogonal. Their lengths are the
-// singular values, their directions the left vectors, and all rotations together the right ones.
+// The columns of the matrix, held as rows, are rotated against each other until all are orthogonal. Their lengths are
+// the singular values, their directions the left vectors, and all rotations together the right ones.
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -62,13 +62,6 @@ void rotate(T* a, T* b, int n, T c, T s, double& aa, double& bb) {
         aa += double(t0) * t0;
         bb += double(t1) * t1;
     }
-}
-
-double hypotenuse(double a, double b) {
-    a = std::abs(a);
-    b = std::abs(b);
-    if (a > b) return a * std::sqrt(1 + (b / a) * (b / a));
-    return b > 0 ? b * std::sqrt(1 + (a / b) * (a / b)) : 0;
 }
 
 // Makes a row that is orthogonal to all rows before it, from random signs. Returns its length.
@@ -167,12 +160,18 @@ template void JacobiSVDImpl_(double*, size_t, double*, double*, size_t, int, int
 namespace hal {
 
 void SVD32f(float* At, size_t astep, float* W, float*, size_t, float* Vt, size_t vstep, int m, int n, int flags) {
-    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n, !Vt ? 0 : flags < 0 ? n : flags, smallestLength<float>,
-                   orthogonal<float>);
+    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n,
+                   !Vt         ? 0
+                   : flags < 0 ? n
+                               : flags,
+                   smallestLength<float>, orthogonal<float>);
 }
 void SVD64f(double* At, size_t astep, double* W, double*, size_t, double* Vt, size_t vstep, int m, int n, int flags) {
-    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n, !Vt ? 0 : flags < 0 ? n : flags, smallestLength<double>,
-                   orthogonal<double>);
+    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n,
+                   !Vt         ? 0
+                   : flags < 0 ? n
+                               : flags,
+                   smallestLength<double>, orthogonal<double>);
 }
 
 }  // namespace hal
@@ -205,7 +204,8 @@ void _SVDcompute(InputArray _src, OutputArray _w, OutputArray _u, OutputArray _v
             JacobiSVDImpl_(u.ptr<double>(), u.step, w.ptr<double>(), vt.ptr<double>(), vt.step, m, n,
                            vectors ? count : 0, smallestLength<double>, orthogonal<double>);
     }
-    w.copyTo(createOutput(_w, n, 1, type, {}));
+    const Mat values = createOutput(_w, n, 1, type, {});
+    if (n > 0) w.copyTo(values);
     if (!vectors) return;
     if (_u.needed()) transpose(wide ? vt : u, _u);
     if (_vt.needed()) (wide ? u : vt).copyTo(_vt);
@@ -228,8 +228,8 @@ void SVDecomp(InputArray src, OutputArray w, OutputArray u, OutputArray vt, int 
 // ---- Systems ----
 
 template <class T>
-void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride, const T* b,
-                     size_t bstride, int nb, T* x, size_t xstride) {
+void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride,
+                     const T* b, size_t bstride, int nb, T* x, size_t xstride) {
     const int nm = std::min(m, n);
     if (!b) nb = m;
     double threshold = 0;

@@ -1,0 +1,225 @@
+// Decompositions, and what rests on them: determinants, inverses, systems of equations.
+#include "core/src/linear_algebra/eigenvalue_decomposition.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/rng.hpp"
+#include "operations.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// Random values between -1 and 1, with some weight on the diagonal.
+Mat matrix(int rows, int cols, int type, int seed = 1) {
+    Mat m(rows, cols, type);
+    RNG rng(seed);
+    for (int i = 0; i < rows; i++)
+        for (int j = 0; j < cols; j++) {
+            const double v = rng.uniform(-1., 1.) + (i == j ? 2 : 0);
+            type == KX_32F ? void(m.at<float>(i, j) = float(v)) : void(m.at<double>(i, j) = v);
+        }
+    return m;
+}
+
+double tolerance(int type) { return type == KX_32F ? 2e-5 : 1e-12; }
+
+testing::AssertionResult near(const Mat& a, const Mat& b, double limit) {
+    if (a.size() != b.size() || a.type() != b.type())
+        return testing::AssertionFailure() << "shapes " << a.size() << " and " << b.size();
+    const double distance = a.empty() ? 0 : norm(a, b, NORM_INF);
+    if (distance <= limit) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << "they differ by " << distance;
+}
+
+}  // namespace
+
+TEST(Decompositions, SystemsOfEveryMethod) {
+    for (int type : {KX_32F, KX_64F})
+        for (int n : {1, 2, 3, 4, 7, 16, 17, 45, 70}) {
+            const Mat a = matrix(n, n, type), definite = a.t() * a, b = matrix(n, 3, type, 2);
+            for (int method : {DECOMP_LU, DECOMP_SVD, DECOMP_EIG, DECOMP_CHOLESKY, DECOMP_QR})
+                for (int cols : {1, 3})
+                    for (int normal : {0, +DECOMP_NORMAL}) {
+                        SCOPED_TRACE(testing::Message() << type << " n " << n << " method " << method << " " << cols);
+                        const bool symmetric = method == DECOMP_EIG || method == DECOMP_CHOLESKY;
+                        const Mat& m = symmetric ? definite : a;
+                        Mat x = b.colRange(0, cols).clone();
+                        ASSERT_TRUE(solve(m, x, x, method | normal));
+                        EXPECT_TRUE(near(m * x, b.colRange(0, cols), 300 * tolerance(type)));
+                    }
+            for (int method : {DECOMP_LU, DECOMP_SVD, DECOMP_EIG, DECOMP_CHOLESKY}) {
+                Mat inverse = (method == DECOMP_LU || method == DECOMP_SVD ? a : definite).clone();
+                const Mat m = inverse.clone();
+                EXPECT_GT(invert(inverse, inverse, method), 0);
+                EXPECT_TRUE(near(m * inverse, Mat::eye(n, n, type), 300 * tolerance(type))) << n << " " << method;
+            }
+            EXPECT_NEAR(determinant(definite) / (determinant(a) * determinant(a)), 1, 100 * tolerance(type));
+        }
+}
+
+// The residual of a least-squares solution is orthogonal to the columns.
+TEST(Decompositions, LeastSquares) {
+    const Mat a = matrix(9, 4, KX_64F), b = matrix(9, 2, KX_64F, 2);
+    for (int method : {+DECOMP_SVD, +DECOMP_QR, DECOMP_LU + 16, DECOMP_SVD + 16, DECOMP_EIG + 16, DECOMP_CHOLESKY + 16,
+                       DECOMP_QR + 16}) {
+        Mat x;
+        ASSERT_TRUE(solve(a, b, x, method));
+        ASSERT_EQ(x.size(), Size(2, 4));
+        EXPECT_TRUE(near(a.t() * (a * x - b), Mat::zeros(4, 2, KX_64F), 1e-12)) << method;
+    }
+    Mat pseudo;
+    EXPECT_NEAR(invert(Mat_<double>{{1, 2, 3}, {4, 5, 6}}, pseudo, DECOMP_SVD), 0.0813, 1e-4);
+    EXPECT_TRUE(near(Mat_<double>{{1, 2, 3}, {4, 5, 6}} * pseudo, Mat::eye(2, 2, KX_64F), 1e-14));
+}
+
+TEST(Decompositions, SingularAndNearlySo) {
+    const Mat flat = Mat_<double>{{1, 2}, {2, 4}}, b = Mat_<double>{{1}, {2}};
+    for (int method : {+DECOMP_LU, DECOMP_LU + 16, +DECOMP_CHOLESKY, +DECOMP_QR}) {
+        Mat x(2, 1, KX_64F, Scalar(7));
+        EXPECT_FALSE(solve(flat, b, x, method)) << method;
+        EXPECT_TRUE(same(x, Mat::zeros(2, 1, KX_64F)));
+    }
+    Mat x;
+    EXPECT_TRUE(solve(flat, b, x, DECOMP_SVD));
+    EXPECT_TRUE(near(x, Mat_<double>{{0.2}, {0.4}}, 1e-14));
+    EXPECT_EQ(invert(flat, x), 0);
+    EXPECT_TRUE(same(x, Mat::zeros(2, 2, KX_64F)));
+    // Only from order 4 on, pivots must have a certain size.
+    EXPECT_EQ(invert(Mat::eye(3, 3, KX_32F) * 1e-7, x), 1);
+    EXPECT_FLOAT_EQ(x.at<float>(2, 2), 1e7f);
+    EXPECT_EQ(invert(Mat::eye(4, 4, KX_32F) * 1e-7, x), 0);
+    EXPECT_EQ(determinant(Mat::eye(4, 4, KX_32F) * 1e-7), 0);
+    Mat swapped = Mat::eye(4, 4, KX_32F);
+    Mat rows[] = {swapped.row(0), swapped.row(3)};
+    rows[0].copyTo(x);
+    rows[1].copyTo(rows[0]);
+    x.copyTo(rows[1]);
+    EXPECT_EQ(determinant(swapped), -1);
+    EXPECT_EQ(invert(Mat::eye(4, 4, KX_64F) * -1, x, DECOMP_CHOLESKY), 0);
+}
+
+TEST(Decompositions, ResultsInVectorsAndNothing) {
+    std::vector<double> x;
+    EXPECT_TRUE(solve(Mat_<double>{{2, 0}, {0, 4}}, Mat_<double>{{2}, {8}}, x));
+    EXPECT_EQ(x, (std::vector<double>{1, 2}));
+    const Mat a = matrix(6, 6, KX_64F);
+    std::vector<double> b = {1, 2, 3, 4, 5, 6}, solved;
+    EXPECT_TRUE(solve(a, Mat(b), solved));
+    EXPECT_TRUE(near(a * Mat(solved), Mat(b), 1e-13));
+    Mat none;
+    EXPECT_TRUE(solve(Mat(0, 0, KX_32F), Mat(0, 1, KX_32F), none));
+    for (int method : {DECOMP_LU, DECOMP_SVD, DECOMP_EIG}) EXPECT_EQ(invert(Mat(0, 0, KX_32F), none, method), 0);
+}
+
+TEST(Decompositions, SingularValues) {
+    for (int type : {KX_32F, KX_64F})
+        for (Size size : {Size(1, 1), Size(5, 5), Size(3, 8), Size(20, 6), Size(40, 40)})
+            for (int flags : {0, +SVD_FULL_VECTORS}) {
+                SCOPED_TRACE(testing::Message() << size << " type " << type << " flags " << flags);
+                const Mat a = matrix(size.height, size.width, type);
+                const SVD svd(a, flags);
+                const int n = std::min(size.width, size.height);
+                Mat w = Mat::zeros(svd.u.cols, svd.vt.rows, type);
+                svd.w.copyTo(w.diag().rowRange(0, n));
+                EXPECT_TRUE(near(svd.u * w * svd.vt, a, 10 * tolerance(type)));
+                EXPECT_TRUE(near(svd.u.t() * svd.u, Mat::eye(svd.u.cols, svd.u.cols, type), tolerance(type)));
+                EXPECT_TRUE(near(svd.vt * svd.vt.t(), Mat::eye(svd.vt.rows, svd.vt.rows, type), tolerance(type)));
+                Mat values;
+                SVD::compute(a, values);
+                EXPECT_TRUE(near(values, svd.w, 0));
+                for (int i = 1; i < n; i++) EXPECT_LE(norm(svd.w.row(i)), norm(svd.w.row(i - 1)));
+            }
+    // Vectors of zeros are completed.
+    const SVD zeros(Mat::zeros(3, 3, KX_64F));
+    EXPECT_TRUE(near(zeros.u.t() * zeros.u, Mat::eye(3, 3, KX_64F), 1e-14));
+}
+
+TEST(Decompositions, SymmetricEigenvalues) {
+    for (int type : {KX_32F, KX_64F})
+        for (int n : {1, 2, 5, 30}) {
+            Mat a = matrix(n, n, type), values, vectors, alone;
+            a = a + a.t();
+            const Mat symmetric = a.clone();
+            if (n > 1) a.row(n - 1).colRange(0, n - 1) = Scalar(99);  // what lies below the diagonal doesn't count
+            EXPECT_TRUE(eigen(a, values, vectors));
+            EXPECT_TRUE(near(symmetric * vectors.t(), vectors.t() * Mat::diag(values), 20 * tolerance(type)));
+            eigen(a, alone);
+            EXPECT_TRUE(same(alone, values));
+        }
+    Mat values, vectors;
+    eigen(Mat_<double>{{1, 0, 0}, {0, 3, 0}, {0, 0, 2}}, values, vectors);
+    EXPECT_TRUE(same(values, Mat_<double>{{3}, {2}, {1}}));
+    EXPECT_TRUE(same(vectors, Mat_<double>{{0, 1, 0}, {0, 0, 1}, {1, 0, 0}}));
+}
+
+TEST(Decompositions, EigenvaluesOfAnyMatrix) {
+    Mat values, vectors;
+    for (int n : {1, 2, 3, 5, 12}) {
+        EigenvalueDecomposition all;
+        const Mat a = matrix(n, n, KX_64F);
+        all.compute(a);
+        EXPECT_NEAR(sum(all.eigenvalues())[0], trace(a)[0], 1e-12);
+        eigenNonSymmetric(a + Mat::diag(matrix(n, 1, KX_64F)) * 9, values, vectors);  // with real ones among them
+        for (int i = 1; i < n; i++) EXPECT_LE(values.at<double>(i), values.at<double>(i - 1));
+    }
+    // A triangle shows its eigenvalues.
+    const Mat a = Mat_<float>{{1, 2, 3, 4}, {0, 5, 6, 7}, {0, 0, 3, 1}, {0, 0, 0, 2}};
+    eigenNonSymmetric(a, values, vectors);
+    EXPECT_TRUE(near(values, Mat_<float>{{5}, {3}, {2}, {1}}, 1e-6));
+    EXPECT_TRUE(near(a * vectors.t(), vectors.t() * Mat::diag(values), 1e-5));
+    eigenNonSymmetric(Mat_<double>{{0, -1}, {1, 0}}, values);
+    EXPECT_TRUE(same(values, Mat::zeros(2, 1, KX_64F)));
+    // The first shift is zero here, and again after every step.
+    eigenNonSymmetric(Mat_<double>{{0, 0, -1}, {0, 0, 1}, {1, -1, 0}}, values);
+    EXPECT_TRUE(near(values, Mat::zeros(3, 1, KX_64F), 1e-6));
+    eigenNonSymmetric(Mat(3, 3, KX_64F, Scalar(NAN)), values);
+    EXPECT_TRUE(std::isnan(values.at<double>(0)));
+}
+
+TEST(Decompositions, Errors) {
+    const Mat wide(2, 3, KX_32F, Scalar(1)), square(3, 3, KX_32F, Scalar(1)), bytes(3, 3, KX_8U, Scalar(1));
+    const Mat cube({2, 2, 2}, KX_32F, Scalar(1));
+    Mat x;
+    EXPECT_ERROR(-215, "m == n", invert(wide, x));
+    EXPECT_ERROR(-215, "method == DECOMP_LU || method == DECOMP_CHOLESKY", invert(square, x, DECOMP_QR));
+    EXPECT_ERROR(-215, "type == KX_32F || type == KX_64F", invert(bytes, x));
+    EXPECT_ERROR(-215, "!mat.empty()", determinant(Mat()));
+    EXPECT_ERROR(-215, "src.rows == src.cols", eigen(wide, x));
+    EXPECT_ERROR(-215, "src.dims <= 2", eigen(cube, x));
+    EXPECT_ERROR(-215, "type == KX_32F || type == KX_64F", eigenNonSymmetric(bytes, x));
+    EXPECT_ERROR(-215, "type == _src2.type() && (type == KX_32F || type == KX_64F)", solve(square, bytes, x));
+    EXPECT_ERROR(-215, "(method != DECOMP_LU && method != DECOMP_CHOLESKY) || is_normal || src.rows == src.cols",
+                 solve(wide.t(), square, x));
+    EXPECT_ERROR(-215, "src.rows == rhs.rows", solve(square, wide, x));
+    EXPECT_ERROR(-5, "The function can not solve under-determined linear systems", solve(wide, wide, x, DECOMP_SVD));
+    EXPECT_ERROR(
+        -2,
+        "> Unsupported method, see #DecompTypes:\n>     'method == DECOMP_LU || method == DECOMP_SVD || method == "
+        "DECOMP_EIG || method == DECOMP_CHOLESKY || method == DECOMP_QR'\n> where\n>     'method' is 7\n",
+        solve(square, square, x, 7));
+}
+
+namespace {
+
+const Mat& square() {
+    const int n = number(1, 5);
+    return array({n, n}, one(KX_32F, KX_64F));
+}
+
+const Operation operations[] = {
+    CALL(determinant(square())),
+    CALL(invert(square(), out(), number(DECOMP_LU, DECOMP_QR))),
+    CALL(invert(plane(floats), out(), DECOMP_SVD)),
+    CALL(solve(array({3, 3}, KX_32F), array({3, 2}, KX_32F), out(), number(DECOMP_LU, DECOMP_QR + 16))),
+    CALL(solve(array({3, 2}, KX_32F), array({3, 2}, KX_32F), out(), number(DECOMP_LU, DECOMP_QR + 16))),
+    CALL(eigen(square(), apart(), out())),
+    CALL(eigenNonSymmetric(square(), apart(), out())),
+    CALL(SVDecomp(plane(floats), apart(), out(), apart(), one(0, +SVD_VALUES_ONLY, +SVD_FULL_VECTORS))),
+    CALL(
+        SVBackSubst(array({2, 1}, KX_64F), array({2, 2}, KX_64F), array({2, 2}, KX_64F), array({2, 2}, KX_64F), out())),
+};
+TEST_OPERATIONS(Decompositions, operations)
+
+}  // namespace
