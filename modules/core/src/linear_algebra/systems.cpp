@@ -13,32 +13,36 @@ namespace kx {
 
 namespace {
 
+using Column = double[3];
+
+double determinantOf(int n, const Column& a, const Column& b, const Column& c) {
+    if (n == 1) return a[0];
+    if (n == 2) return a[0] * b[1] - b[0] * a[1];
+    return a[0] * (b[1] * c[2] - c[1] * b[2]) - b[0] * (a[1] * c[2] - c[1] * a[2]) + c[0] * (a[1] * b[2] - b[1] * a[2]);
+}
+
 struct Small {
     template <class T>
-    explicit Small(const T* data, size_t step, int n) {
+    explicit Small(const T* data, size_t step, int n_) : n(n_) {
         for (int i = 0; i < n; i++)
-            for (int j = 0; j < n; j++) s[i][j] = data[i * (step / sizeof(T)) + j];
+            for (int j = 0; j < n; j++) columns[j][i] = data[i * (step / sizeof(T)) + j];
     }
-    double determinant(int n) const {
-        if (n == 1) return s[0][0];
-        if (n == 2) return s[0][0] * s[1][1] - s[0][1] * s[1][0];
-        return s[0][0] * (s[1][1] * s[2][2] - s[1][2] * s[2][1]) - s[0][1] * (s[1][0] * s[2][2] - s[1][2] * s[2][0]) +
-               s[0][2] * (s[1][0] * s[2][1] - s[1][1] * s[2][0]);
-    }
+    double determinant() const { return determinantOf(n, columns[0], columns[1], columns[2]); }
     // Element (i, j) of the adjugate of a 3 x 3 matrix.
     double adjugate(int i, int j) const {
-        const int i1 = (i + 1) % 3, i2 = (i + 2) % 3, j1 = (j + 1) % 3, j2 = (j + 2) % 3;
-        return s[j1][i1] * s[j2][i2] - s[j1][i2] * s[j2][i1];
+        const Column &a = columns[(i + 1) % 3], &b = columns[(i + 2) % 3];
+        return a[(j + 1) % 3] * b[(j + 2) % 3] - b[(j + 1) % 3] * a[(j + 2) % 3];
     }
 
-    double s[3][3];
+    int n;
+    Column columns[3];
 };
 
 template <class T>
 bool invertSmall(const Mat& src, Mat& dst) {
     const int n = src.rows;
     const Small a(src.ptr<T>(), src.step, n);
-    const double d = a.determinant(n);
+    const double d = a.determinant();
     if (d == 0) return false;
     T* const out = dst.ptr<T>();
     const size_t next = dst.step[0] / sizeof(T);
@@ -46,10 +50,10 @@ bool invertSmall(const Mat& src, Mat& dst) {
     if (n == 1) {
         out[0] = static_cast<T>(r);
     } else if (n == 2) {
-        out[0] = static_cast<T>(a.s[1][1] * r);
-        out[1] = static_cast<T>(-a.s[0][1] * r);
-        out[next] = static_cast<T>(-a.s[1][0] * r);
-        out[next + 1] = static_cast<T>(a.s[0][0] * r);
+        out[0] = static_cast<T>(a.columns[1][1] * r);
+        out[1] = static_cast<T>(-a.columns[1][0] * r);
+        out[next] = static_cast<T>(-a.columns[0][1] * r);
+        out[next + 1] = static_cast<T>(a.columns[0][0] * r);
     } else {
         for (int i = 0; i < 3; i++)
             for (int j = 0; j < 3; j++) out[i * next + j] = static_cast<T>(a.adjugate(i, j) * r);
@@ -61,19 +65,17 @@ template <class T>
 bool solveSmall(const Mat& src, const Mat& rhs, Mat& dst) {
     const int n = src.rows;
     const Small a(src.ptr<T>(), src.step, n);
-    const double d = a.determinant(n);
+    const double d = a.determinant();
     if (d == 0) return false;
-    double b[3];
+    Column b;
     for (int i = 0; i < n; i++) b[i] = rhs.at<T>(i, 0);
     if (n == 1) {
         dst.at<T>(0, 0) = static_cast<T>(b[0] / d);
         return true;
     }
-    for (int i = 0; i < n; i++) {
-        Small replaced = a;
-        for (int j = 0; j < n; j++) replaced.s[j][i] = b[j];
-        dst.at<T>(i, 0) = static_cast<T>(1 / d * replaced.determinant(n));
-    }
+    const auto& [x, y, z] = a.columns;
+    const double numerators[] = {determinantOf(n, b, y, z), determinantOf(n, x, b, z), determinantOf(n, x, y, b)};
+    for (int i = 0; i < n; i++) dst.at<T>(i, 0) = static_cast<T>(1 / d * numerators[i]);
     return true;
 }
 
@@ -108,8 +110,8 @@ double determinant(InputArray _mat) {
     KX_Assert(mat.rows == mat.cols && (type == KX_32F || type == KX_64F));
     KX_Assert(mat.dims <= 2);
     if (n <= 3)
-        return type == KX_32F ? Small(mat.ptr<float>(), mat.step, n).determinant(n)
-                              : Small(mat.ptr<double>(), mat.step, n).determinant(n);
+        return type == KX_32F ? Small(mat.ptr<float>(), mat.step, n).determinant()
+                              : Small(mat.ptr<double>(), mat.step, n).determinant();
     Mat a = mat.clone(), none;
     double result = eliminate(a, none);
     for (int i = 0; i < n && result != 0; i++) result *= type == KX_32F ? a.at<float>(i, i) : a.at<double>(i, i);
