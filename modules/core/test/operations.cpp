@@ -383,7 +383,7 @@ void Call::judge(const Argument& a, size_t i, const Mat& m) const {
         return;
     }
     Mat expected = a.expected[i];
-    if (a.traits & Argument::Vector && m.size() == Size(expected.rows, expected.cols))
+    if (a.traits & Argument::Vector && !m.empty() && m.size() == Size(expected.rows, expected.cols))
         expected = expected.reshape(0, m.rows);
     if (!(a.traits & ~Argument::Rounded) && isLike(header, expected) && !isKept) throw Fault{"was replaced, but fits"};
     if (run_ > 0 && a.role == Out && mask_ && isLike(contents, expected) &&

@@ -98,6 +98,29 @@ const Operation operations[] = {
     CALL(rounded(trace(in()))),
     CALL(array({3, 1}, KX_32F).cross(array({3, 1}, KX_32F))),
 
+    // linear algebra
+    CALL(gemm(in(floats), in(floats), real(), noArray(), 0, rounded(), number(0, 3))),
+    CALL(gemm(in(floats), in(floats), real(), in(floats), real(), rounded(), number(0, 7))),
+    CALL(mulTransposed(plane(), rounded(), flag(), noArray(), real(), depth())),
+    CALL(mulTransposed(plane(), rounded(), flag(), plane(), real(), depth())),
+    CALL(scaleAdd(in(floats), real(), in(floats), out())),
+    {"transform", [] {
+        const Mat& src = in();
+        transform(src, rounded(), array({number(1, 5), src.channels() + flag()}, one(KX_32F, KX_64F)));
+    }},
+    {"perspectiveTransform", [] {
+        const Mat& src = in(floats);
+        perspectiveTransform(src, out(), array({number(2, 5), src.channels() + 1}, one(KX_32F, KX_64F)));
+    }},
+    CALL(rounded(in().dot(in()))),
+    CALL(calcCovarMatrix(plane(), rounded(), vector(), one(8, 16) + one(0, 1, 4, 5), depth())),
+    {"Mahalanobis", [] {
+        const Mat& v = plane(floats);
+        const int n = static_cast<int>(v.total());
+        roundResult();
+        return n < 500 ? Mahalanobis(v, plane(floats), array({n, n}, v.type())) : 0;
+    }},
+
     // an array in a few numbers
     CALL(rounded(sum(in()))),
     CALL(rounded(mean(in(), mask()))),

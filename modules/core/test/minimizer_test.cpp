@@ -1,0 +1,50 @@
+#include "kestrix2/core/linear_algebra.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// A bowl whose lowest point is (0, 1, 2, ...).
+struct Bowl : MinProblemSolver::Function {
+    int n;
+    explicit Bowl(int n_) : n(n_) {}
+    int dimensionCount() const override { return n; }
+    double evaluate(const double* x) const override {
+        double sum = 3;
+        for (int i = 0; i < n; i++) sum += (i + 1) * (x[i] - i) * (x[i] - i);
+        return sum;
+    }
+};
+
+}  // namespace
+
+TEST(ConjGradSolver, FindsTheLowestPoint) {
+    const Ptr<ConjGradSolver> solver = ConjGradSolver::create(makePtr<Bowl>(4));
+    Mat row(1, 4, KX_64F, 9), column(4, 1, KX_64F, -5);
+    const uchar* const place = row.data;
+    std::vector<double> vector(4);
+    for (const _InputOutputArray& x : {_InputOutputArray(row), _InputOutputArray(column), _InputOutputArray(vector)}) {
+        EXPECT_NEAR(solver->minimize(x), 3, 1e-9);
+        for (int i = 0; i < 4; i++) EXPECT_NEAR(x.getMat().ptr<double>()[i], i, 1e-6);
+    }
+    EXPECT_EQ(row.data, place);
+}
+
+TEST(ConjGradSolver, Errors) {
+    const Ptr<ConjGradSolver> solver = ConjGradSolver::create();
+    Mat x(1, 4, KX_64F, 0);
+    EXPECT_ERROR(-215, "_Function.empty()==false", solver->minimize(x));
+    solver->setFunction(makePtr<Bowl>(3));
+    EXPECT_ERROR(-215, "MIN(x_mat.rows,x_mat.cols)==1", solver->minimize(Mat(2, 2, KX_64F)));
+    EXPECT_ERROR(-215, "x_mat.type()==KX_64FC1", solver->minimize(Mat(1, 3, KX_32F)));
+    EXPECT_ERROR(-215, "function_->dimensionCount() == static_cast<int>(x_mat.total())", solver->minimize(x));
+    EXPECT_TRUE(same(x, Mat(1, 4, KX_64F, 0)));
+    for (const TermCriteria& c : {TermCriteria(3, 10, 0), TermCriteria(2, 10, 0.1), TermCriteria(1, 0, 0)})
+        EXPECT_ERROR(-215,
+                     "(termcrit.type==(TermCriteria::MAX_ITER+TermCriteria::EPS) && termcrit.epsilon>0 && "
+                     "termcrit.maxCount>0) || ((termcrit.type==TermCriteria::MAX_ITER) && termcrit.maxCount>0)",
+                     solver->setTermCriteria(c));
+    EXPECT_EQ(solver->getTermCriteria().maxCount, 5000);
+}
