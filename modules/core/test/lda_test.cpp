@@ -1,0 +1,72 @@
+#include "kestrix2/core/expr.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/norm.hpp"
+#include "kestrix2/core/rng.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// Three classes that differ in the first two of four features, each spread a hundred times as far in the third.
+Mat samples(std::vector<int>& labels) {
+    Mat_<float> data(60, 4);
+    RNG rng(3);
+    labels.clear();
+    for (int i = 0; i < data.rows; i++) {
+        labels.push_back(5 - i % 3);
+        for (int j = 0; j < 4; j++) data(i, j) = float((i % 3 == j) * 3 * (j < 2) + rng.gaussian(j == 2 ? 10 : 0.1));
+    }
+    return data;
+}
+
+}  // namespace
+
+TEST(Lda, SeparatesClasses) {
+    std::vector<int> labels;
+    const Mat data = samples(labels);
+    LDA lda(data, labels);
+    EXPECT_EQ(lda.eigenvalues().size(), Size(2, 1));
+    EXPECT_EQ(lda.eigenvectors().size(), Size(2, 4));
+    EXPECT_GE(lda.eigenvalues().at<double>(0), lda.eigenvalues().at<double>(1));
+    const Mat projected = lda.project(data);
+    for (int i = 3; i < data.rows; i++) {
+        const auto distance = [&](int k) { return norm(projected.row(i), projected.row(k)); };
+        EXPECT_LT(4 * distance(i % 3), distance((i + 1) % 3));
+    }
+    EXPECT_EQ(lda.reconstruct(projected).size(), data.size());
+
+    std::vector<Mat> list;
+    for (int i = 0; i < data.rows; i++) list.push_back(data.row(i).reshape(0, 2));
+    LDA first(list, labels, 1);
+    EXPECT_TRUE(same(first.eigenvectors(), lda.eigenvectors().col(0)));
+}
+
+TEST(Lda, Subspaces) {
+    const Mat_<double> W = {{1, 0}, {0, 1}, {0, 0}}, mean = {{1}, {2}, {3}};
+    const Mat_<float> src = {{4, 4, 4}};
+    const Mat projected = LDA::subspaceProject(W, mean, src);
+    EXPECT_TRUE(same(projected, Mat_<double>{{3, 2}}));
+    EXPECT_TRUE(same(LDA::subspaceReconstruct(W, mean, projected), Mat_<double>{{4, 4, 3}}));
+    EXPECT_ERROR(-5, "Wrong shapes for given matrices. Was size(src) = (1,3), size(W) = (3,2).",
+                 LDA::subspaceReconstruct(W, mean, src));
+    EXPECT_ERROR(-5, "Wrong mean shape for the given eigenvector matrix. Expected 3, but was 2.",
+                 LDA::subspaceReconstruct(W, projected, projected));
+}
+
+TEST(Lda, Errors) {
+    LDA lda;
+    const Mat data = Mat::eye(4, 2, KX_32F);
+    const std::vector<float> numbers(4);
+    EXPECT_ERROR(-5, "InputArray Datatype 196608 is not supported.",
+                 lda.compute(numbers, std::vector<int>{1, 2, 1, 2}));
+    EXPECT_ERROR(-5, "At least two classes are needed to perform a LDA. Reason: Only one class was given!",
+                 lda.compute(data, std::vector<int>{1, 1}));
+    EXPECT_ERROR(-5, "The number of samples must equal the number of labels. Given 2 labels, 4 samples. ",
+                 lda.compute(data, std::vector<int>{1, 2}));
+    EXPECT_ERROR(-5, "Labels must be 32-bit integers.", lda.compute(data, std::vector<uchar>{1, 2, 1, 2}));
+    const std::vector<Mat> mixed = {Mat(2, 2, KX_32F), Mat(2, 2, KX_32F), Mat(3, 1, KX_32F)};
+    EXPECT_ERROR(-5, "Wrong number of elements in matrix #2! Expected 4 was 3.",
+                 lda.compute(mixed, std::vector<int>()));
+}
