@@ -1,0 +1,200 @@
+#include "imgproc/src/geometry/sampling.hpp"
+
+#include "core/src/copying/copy.hpp"
+#include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
+#include "imgproc/src/geometry/interpolation.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
+
+namespace kx {
+
+namespace {
+
+// ---- The nearest pixel ----
+
+template <size_t Size>
+void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar* dst) {
+    const size_t esz = Size ? Size : s.elemSize;
+    for (int i = 0; i < n; i++, dst += esz) {
+        int x = places[i].x, y = places[i].y;
+        const uchar* p = s.border;
+        if (unsigned(x) >= unsigned(s.width) || unsigned(y) >= unsigned(s.height)) {
+            if (s.borderType == BORDER_TRANSPARENT) continue;
+            x = borderInterpolate(x, s.width, s.borderType);
+            y = borderInterpolate(y, s.height, s.borderType);
+        }
+        if (x >= 0 && y >= 0) p = s.at(x, y);
+        std::memcpy(dst, p, esz);
+    }
+}
+
+// ---- Weighted sums of 2 x 2, 4 x 4 or 8 x 8 pixels ----
+
+// Bytes are weighted with integers, so their sums are exact; other types with floating-point numbers.
+template <class T, int taps>
+struct Weighting {
+    static constexpr bool isFixed = std::is_same_v<T, uchar>;
+    using Weight = std::conditional_t<isFixed, short, float>;
+    using Sum = std::conditional_t<isFixed, int, std::conditional_t<std::is_same_v<T, double>, double, float>>;
+    static constexpr Sum one = isFixed ? 32768 : 1;
+    static constexpr int before = taps / 2 - 1;  // pixels to the left of the place, and above
+
+    static const Weight* weights(int fraction) {
+        if constexpr (isFixed)
+            return SubpixelWeights<taps>::table().fixed[fraction];
+        else
+            return SubpixelWeights<taps>::table().exact[fraction];
+    }
+    static T result(Sum sum) {
+        if constexpr (isFixed)
+            return saturate_cast<T>((sum + 16384) >> 15);
+        else
+            return saturate_cast<T>(sum);
+    }
+};
+
+// A pixel whose neighbours don't all lie in the source. `x` and `y` are those of the first one.
+template <class T, int taps>
+void interpolateAcrossBorder(const Sampler& s, int x, int y, const typename Weighting<T, taps>::Weight* w, T* dst) {
+    using W = Weighting<T, taps>;
+    using Sum = typename W::Sum;
+    int borderType = s.borderType;
+    if (borderType == BORDER_TRANSPARENT) {
+        const bool isInside =
+            unsigned(x + W::before) < unsigned(s.width) && unsigned(y + W::before) < unsigned(s.height);
+        if (taps == 2 || !isInside) return;
+        borderType = BORDER_REFLECT_101;
+    }
+    const T* const border = reinterpret_cast<const T*>(s.border);
+    if (borderType == BORDER_CONSTANT && (x >= s.width || x + taps <= 0 || y >= s.height || y + taps <= 0))
+        return void(std::copy(border, border + s.channels, dst));
+
+    int columns[taps], rows[taps];
+    for (int i = 0; i < taps; i++) {
+        columns[i] = borderInterpolate(x + i, s.width, borderType);
+        rows[i] = borderInterpolate(y + i, s.height, borderType);
+    }
+    for (int c = 0; c < s.channels; c++) {
+        // Wide neighbourhoods are summed as differences from the border, which then has to be looked at only once.
+        Sum sum = taps == 2 ? Sum(0) : border[c] * W::one;
+        for (int k = 0; k < taps * taps; k++) {
+            const int column = columns[k % taps], row = rows[k / taps];
+            const bool isInside = column >= 0 && row >= 0;
+            const Sum v = isInside ? reinterpret_cast<const T*>(s.at(column, row))[c] : border[c];
+            if (taps == 2)
+                sum += v * w[k];
+            else if (isInside)
+                sum += (v - border[c]) * w[k];
+        }
+        dst[c] = W::result(sum);
+    }
+}
+
+template <class T, int taps>
+void interpolate(const Sampler& s, const Place* places, const ushort* fractions, int n, uchar* _dst) {
+    using W = Weighting<T, taps>;
+    using Sum = typename W::Sum;
+    const unsigned insideWidth = std::max(s.width - taps + 1, 0), insideHeight = std::max(s.height - taps + 1, 0);
+    const int cn = s.channels;
+    T* dst = reinterpret_cast<T*>(_dst);
+    for (int i = 0; i < n; i++, dst += cn) {
+        const int x = places[i].x - W::before, y = places[i].y - W::before;
+        const auto* const w = W::weights(fractions[i]);
+        if (unsigned(x) >= insideWidth || unsigned(y) >= insideHeight) {
+            interpolateAcrossBorder<T, taps>(s, x, y, w, dst);
+            continue;
+        }
+        for (int c = 0; c < cn; c++) {
+            Sum sum = 0;
+            for (int row = 0; row < taps; row++) {
+                const T* const p = reinterpret_cast<const T*>(s.at(x, y + row)) + c;
+                Sum ofRow = taps == 2 ? sum : Sum(0);
+                for (int k = 0; k < taps; k++) ofRow += p[k * cn] * Sum(w[row * taps + k]);
+                sum = taps == 2 ? ofRow : sum + ofRow;
+            }
+            dst[c] = W::result(sum);
+        }
+    }
+}
+
+template <int taps>
+constexpr auto interpolators = byDepth([]<class T>() -> decltype(Sampler::kernel) {
+    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
+        return nullptr;
+    else
+        return interpolate<T, taps>;
+});
+
+decltype(Sampler::kernel) interpolator(int interpolation, int depth) {
+    if (depth >= KX_16F) return nullptr;
+    return interpolation == INTER_CUBIC      ? interpolators<4>[depth]
+           : interpolation == INTER_LANCZOS4 ? interpolators<8>[depth]
+                                             : interpolators<2>[depth];
+}
+
+}  // namespace
+
+void requireSampling(const Mat& src, Size dst, int interpolation, int borderType) {
+    const auto require = [](bool condition, const char* text) {
+        KX_RequireIn("remap", condition, Error::AssertionFailed, text);
+    };
+    require(src.dims <= 2, "src.dims <= 2");
+    require(dst.width < SHRT_MAX && dst.height < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX,
+            "dst.cols < SHRT_MAX && dst.rows < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX");
+    KX_RequireIn("remap", interpolation >= INTER_NEAREST && interpolation <= INTER_LANCZOS4, Error::BadArgument,
+                 "Unknown interpolation method");
+    const bool isWide = interpolation == INTER_CUBIC || interpolation == INTER_LANCZOS4;
+    if (interpolation == INTER_NEAREST) {
+        require(src.depth() != KX_16F, "nnfunc != 0");
+    } else {
+        require(!isWide || src.channels() <= 4, "_src.channels() <= 4");
+        require(interpolator(interpolation, src.depth()), "ifunc != 0");
+    }
+    const bool needsPixels = borderType != BORDER_CONSTANT && borderType != BORDER_TRANSPARENT;
+    require(!src.empty() || !(needsPixels || (interpolation != INTER_NEAREST && !isWide)), "!ssize.empty()");
+}
+
+Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scalar& borderValue)
+    : data(src.data),
+      step(src.step[0]),
+      elemSize(KX_ELEM_SIZE(src.type())),
+      width(src.cols),
+      height(src.rows),
+      channels(src.channels()),
+      borderType(borderType_),
+      takesFractions(interpolation != INTER_NEAREST) {
+    if (takesFractions)
+        kernel = interpolator(interpolation, src.depth());
+    else
+        kernel = withElementSize(elemSize, [](auto size) { return nearest<size>; });
+    scalarToRawData(borderValue, border, KX_MAKETYPE(src.depth(), 4), channels);
+}
+
+Mat createSampled(OutputArray _dst, Size size, int type, int borderType, Inputs inputs) {
+    const bool isKept = _dst.dims() <= 2 && _dst.size() == size && _dst.type() == type;
+    Mat dst = createOutput(_dst, size.height, size.width, type, inputs);
+    if (borderType == BORDER_TRANSPARENT && !isKept) dst = Scalar();
+    return dst;
+}
+
+void toPlaces(const float* x, const float* y, int stride, int n, Place* places, ushort* fractions) {
+    const auto round = [](float v) {  // a comparison with NaN is false
+        v = v < 2147483520.f ? v : 2147483520.f;
+        return detail::nearestInt(v > -2147483648.f ? v : -2147483648.f);
+    };
+    const auto convert = [=](auto stride) {
+        if (!fractions) {
+            for (int i = 0; i < n; i++)
+                places[i] = {saturate_cast<short>(round(x[i * stride])), saturate_cast<short>(round(y[i * stride]))};
+            return;
+        }
+        for (int i = 0; i < n; i++) {
+            const int fx = round(x[i * stride] * 32), fy = round(y[i * stride] * 32);
+            places[i] = {saturate_cast<short>(fx >> 5), saturate_cast<short>(fy >> 5)};
+            fractions[i] = static_cast<ushort>((fy & 31) * 32 + (fx & 31));
+        }
+    };
+    stride == 1 ? convert(std::integral_constant<int, 1>()) : convert(std::integral_constant<int, 2>());
+}
+
+}  // namespace kx

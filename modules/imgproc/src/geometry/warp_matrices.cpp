@@ -1,0 +1,79 @@
+// Matrices for warps.
+#include "imgproc/src/geometry/warp_matrices.hpp"
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/elementary.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
+
+namespace kx {
+
+Mat getRotationMatrix2D(Point2f center, double angle, double scale) {
+    const auto [sin, cos] = math::sincos(angle * 0.017453292519943295);
+    const double c = cos * scale, s = sin * scale, x = center.x, y = center.y;
+    return Mat_<double>{{c, s, (1 - c) * x - s * y}, {-s, c, s * x + (1 - c) * y}};
+}
+
+// Two equations a point pair: for its column and its row in the output.
+
+Mat getAffineTransform(const Point2f* src, const Point2f* dst) {
+    KX_Require(src && dst, Error::NullPointer, "");
+    double equations[6][6] = {}, sides[6];
+    for (int i = 0; i < 3; i++)
+        for (int k = 0; k < 2; k++) {
+            double* const e = equations[2 * i + k] + 3 * k;
+            e[0] = src[i].x;
+            e[1] = src[i].y;
+            e[2] = 1;
+            sides[2 * i + k] = k ? dst[i].y : dst[i].x;
+        }
+    const Mat m(2, 3, KX_64F);
+    solve(Mat(6, 6, KX_64F, equations), Mat(6, 1, KX_64F, sides), m.reshape(1, 6), DECOMP_LU);
+    return m;
+}
+
+Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMethod) {
+    KX_Require(src && dst, Error::NullPointer, "");
+    double equations[8][8] = {}, sides[8];
+    for (int i = 0; i < 4; i++)
+        for (int k = 0; k < 2; k++) {
+            double* const e = equations[i + 4 * k];
+            const float x = src[i].x, y = src[i].y, to = k ? dst[i].y : dst[i].x;
+            e[3 * k] = x;
+            e[3 * k + 1] = y;
+            e[3 * k + 2] = 1;
+            e[6] = -x * to;  // in single precision
+            e[7] = -y * to;
+            sides[i + 4 * k] = to;
+        }
+    const Mat m(3, 3, KX_64F);
+    double* const p = const_cast<double*>(m.ptr<double>());
+    solve(Mat(8, 8, KX_64F, equations), Mat(8, 1, KX_64F, sides), Mat(8, 1, KX_64F, p), solveMethod);
+    p[8] = 1;
+    return m;
+}
+
+Mat getAffineTransform(InputArray _src, InputArray _dst) {
+    const Mat src = _src.getMat(), dst = _dst.getMat();
+    KX_Assert(src.checkVector(2, KX_32F) == 3 && dst.checkVector(2, KX_32F) == 3);
+    return getAffineTransform(src.ptr<Point2f>(), dst.ptr<Point2f>());
+}
+
+Mat getPerspectiveTransform(InputArray _src, InputArray _dst, int solveMethod) {
+    const Mat src = _src.getMat(), dst = _dst.getMat();
+    KX_Assert(src.checkVector(2, KX_32F) == 4 && dst.checkVector(2, KX_32F) == 4);
+    return getPerspectiveTransform(src.ptr<Point2f>(), dst.ptr<Point2f>(), solveMethod);
+}
+
+void invertAffineTransform(InputArray _matM, OutputArray _inverse) {
+    Mat matM = _matM.getMat();
+    KX_Assert(matM.rows == 2 && matM.cols == 3);
+    KX_Require(matM.type() == KX_32F || matM.type() == KX_64F, Error::UnsupportedFormat, "");
+    Mat inverse = createOutput(_inverse, 2, 3, matM.type(), {&matM});
+    const auto invert = [&]<class T>(T) {
+        invertAffine(matM.ptr<T>(0), matM.ptr<T>(1), inverse.ptr<T>(0), inverse.ptr<T>(1));
+    };
+    matM.type() == KX_32F ? invert(float()) : invert(double());
+}
+
+}  // namespace kx

@@ -1,0 +1,153 @@
+// Images turned, sheared and straightened by a matrix that leads from the output back to the source.
+#include <cmath>
+
+#include "imgproc/src/geometry/sampling.hpp"
+#include "imgproc/src/geometry/warp_matrices.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/memory.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
+#include "kestrix2/imgproc/hal/geometry.hpp"
+
+namespace kx {
+
+namespace {
+
+// Pixels whose places are found at once.
+constexpr int most = 256;
+
+// Places in 1/1024 pixel are sums of a term of the column and one of the row. They are rounded to 1/32 pixel or to
+// whole pixels, halves upwards. Sums of an int are fast, sums of an int64 never overflow.
+template <class Sum>
+void sampleAffine(const Sampler& sampler, Mat& dst, const double* m) {
+    const auto fixed = [](double v) { return saturate_cast<Sum>(std::min(std::max(v * 1024, -0x1p60), 0x1p60)); };
+    AutoBuffer<Sum> columns(2 * size_t(dst.cols));
+    Sum *const dx = columns.data(), *const dy = dx + dst.cols;
+    for (int x = 0; x < dst.cols; x++) {
+        dx[x] = fixed(m[0] * x);
+        dy[x] = fixed(m[3] * x);
+    }
+    forStretches(dst.size(), most, [&](int left, int y, int n) {
+        Place places[most];
+        ushort fractions[most];
+        const Sum half = sampler.takesFractions ? 16 : 512;
+        const Sum rx = fixed(m[1] * y + m[2]) + half, ry = fixed(m[4] * y + m[5]) + half;
+        const Sum *const cx = dx + left, *const cy = dy + left;
+        if (sampler.takesFractions)
+            for (int i = 0; i < n; i++) {
+                const Sum x = (rx + cx[i]) >> 5, y = (ry + cy[i]) >> 5;
+                places[i] = {saturate_cast<short>(x >> 5), saturate_cast<short>(y >> 5)};
+                fractions[i] = static_cast<ushort>((y & 31) * 32 + (x & 31));
+            }
+        else
+            for (int i = 0; i < n; i++)
+                places[i] = {saturate_cast<short>((rx + cx[i]) >> 10), saturate_cast<short>((ry + cy[i]) >> 10)};
+        sampler(places, fractions, n, dst.ptr(y, left));
+    });
+}
+
+// Whether no place in an output of this size is farther than 2^31 / 1024 pixels away.
+bool staysNear(const double* m, Size size) {
+    const auto farthest = [=](const double* row) {
+        return std::abs(row[0]) * size.width + std::abs(row[1]) * size.height + std::abs(row[2]);
+    };
+    return farthest(m) < 2e6 && farthest(m + 3) < 2e6;
+}
+
+// The terms of a row are summed up where a stretch begins: its length decides about the last bits.
+int perspectiveStretch(Size size) {
+    const int height = std::min(16, size.height);
+    return std::min(1024 / height, size.width);
+}
+
+void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
+    const double unit = sampler.takesFractions ? 32 : 1;
+    const int stretch = perspectiveStretch(dst.size());
+    forStretches(dst.size(), stretch, [&](int left, int y, int n) {
+        Place places[1024];
+        ushort fractions[1024];
+        const double x0 = m[0] * left + m[1] * y + m[2], y0 = m[3] * left + m[4] * y + m[5];
+        const double w0 = m[6] * left + m[7] * y + m[8];
+        const auto round = [](double v) {  // NaN is outside
+            v = v < 2147483647.0 ? v : 2147483647.0;
+            return detail::nearestInt(v > -2147483648.0 ? v : -2147483648.0);
+        };
+        const int shift = sampler.takesFractions ? 5 : 0;
+        for (int i = 0; i < n; i++) {
+            const double divisor = w0 + m[6] * i, w = divisor != 0 ? unit / divisor : 0;
+            const int x = round((x0 + m[0] * i) * w), y = round((y0 + m[3] * i) * w);
+            places[i] = {saturate_cast<short>(x >> shift), saturate_cast<short>(y >> shift)};
+            fractions[i] = static_cast<ushort>((y & 31) * 32 + (x & 31));
+        }
+        sampler(places, fractions, n, dst.ptr(y, left));
+    });
+}
+
+// The result of a warp, once nothing can go wrong any more.
+Mat createWarped(Mat& src, OutputArray dst, Size dsize, int flags, int borderType) {
+    requireSampling(src, Size(), flags & INTER_MASK, borderType);
+    return createSampled(dst, dsize.width > 0 && dsize.height > 0 ? dsize : src.size(), src.type(), borderType, {&src});
+}
+
+}  // namespace
+
+void hal::warpAffine(int type, const uchar* srcData, size_t srcStep, int srcWidth, int srcHeight, uchar* dstData,
+                     size_t dstStep, int dstWidth, int dstHeight, const double* matrix, int interpolation,
+                     int borderType, const double* borderValue) {
+    const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
+    Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
+    requireSampling(src, Size(), interpolation, borderType);
+    if (dst.empty()) return;
+    const Sampler sampler(src, interpolation, borderType,
+                          Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
+    if (staysNear(matrix, dst.size()))
+        sampleAffine<int>(sampler, dst, matrix);
+    else
+        sampleAffine<int64>(sampler, dst, matrix);
+}
+
+void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int srcWidth, int srcHeight, uchar* dstData,
+                          size_t dstStep, int dstWidth, int dstHeight, const double* matrix, int interpolation,
+                          int borderType, const double* borderValue) {
+    const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
+    Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
+    requireSampling(src, Size(), interpolation, borderType);
+    if (dst.empty()) return;
+    const Sampler sampler(src, interpolation, borderType,
+                          Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
+    samplePerspective(sampler, dst, matrix);
+}
+
+void warpAffine(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsize, int flags, int borderType,
+                const Scalar& borderValue) {
+    const int interpolation = flags & INTER_MASK;
+    KX_Assert(_src.channels() <= 4 || (interpolation != INTER_LANCZOS4 && interpolation != INTER_CUBIC));
+    Mat src = _src.getMat();
+    KX_Assert(src.cols > 0 && src.rows > 0);
+    const Mat M0 = _matrix.getMat();
+    KX_Assert((M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 2 && M0.cols == 3);
+    double m[6];
+    M0.convertTo(Mat(2, 3, KX_64F, m), KX_64F);
+    if (!(flags & WARP_INVERSE_MAP)) invertAffine(m, m + 3, m, m + 3);
+
+    const Mat dst = createWarped(src, _dst, dsize, flags, borderType);
+    hal::warpAffine(src.type(), src.data, src.step[0], src.cols, src.rows, const_cast<uchar*>(dst.data), dst.step[0],
+                    dst.cols, dst.rows, m, interpolation, borderType, borderValue.val);
+}
+
+void warpPerspective(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsize, int flags, int borderType,
+                     const Scalar& borderValue) {
+    KX_Assert(_src.total() > 0);
+    Mat src = _src.getMat();
+    const Mat M0 = _matrix.getMat();
+    KX_Assert((M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 3 && M0.cols == 3);
+    double m[9];
+    const Mat matrix(3, 3, KX_64F, m);
+    M0.convertTo(matrix, KX_64F);
+    if (!(flags & WARP_INVERSE_MAP)) invert(matrix, matrix, DECOMP_LU);
+
+    const Mat dst = createWarped(src, _dst, dsize, flags, borderType);
+    hal::warpPerspective(src.type(), src.data, src.step[0], src.cols, src.rows, const_cast<uchar*>(dst.data),
+                         dst.step[0], dst.cols, dst.rows, m, flags & INTER_MASK, borderType, borderValue.val);
+}
+
+}  // namespace kx

@@ -1,0 +1,222 @@
+#include "kestrix2/imgproc/geometry.hpp"
+#include "operations.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// The image at places that are given in 1/32 pixel.
+Mat sampleAt(const Mat& src, const Mat_<Vec2i>& places, int interpolation, const Scalar& border) {
+    Mat whole(places.size(), KX_16SC2), fractions(places.size(), KX_16U), dst;
+    for (int y = 0; y < places.rows; y++)
+        for (int x = 0; x < places.cols; x++) {
+            const Vec2i p = places(y, x);
+            whole.at<Vec2s>(y, x) = Vec2s(saturate_cast<short>(p[0] >> 5), saturate_cast<short>(p[1] >> 5));
+            fractions.at<ushort>(y, x) = static_cast<ushort>((p[1] & 31) * 32 + (p[0] & 31));
+        }
+    remap(src, dst, whole, fractions, interpolation, BORDER_CONSTANT, border);
+    return dst;
+}
+
+}  // namespace
+
+TEST(Warps, Affine) {
+    const Mat src = noise({61, 83}, KX_8UC3);
+    const Scalar border(1, 2, 3);
+    for (double angle : {0., 10., 45., 200.})
+        for (double shift : {0., 2.1e6, 4194304.})  // a far shift, which the matrix takes back at column 100
+            for (int interpolation : {INTER_LINEAR, INTER_CUBIC}) {
+                Mat_<double> m = getRotationMatrix2D(Point2f(40, 30), angle, 1.1);
+                m(0, 2) -= shift;
+                m(0, 0) += shift / 100;
+                Mat_<Vec2i> places(70, 300);
+                for (int y = 0; y < places.rows; y++)
+                    for (int x = 0; x < places.cols; x++)
+                        for (int k = 0; k < 2; k++) {
+                            const double ofRow = std::rint((m(k, 1) * y + m(k, 2)) * 1024);
+                            const double place = std::floor((ofRow + std::rint(m(k, 0) * x * 1024) + 16) / 32);
+                            places(y, x)[k] = static_cast<int>(std::clamp(place, -2e9, 2e9));
+                        }
+                Mat dst;
+                warpAffine(src, dst, m, places.size(), interpolation | WARP_INVERSE_MAP, BORDER_CONSTANT, border);
+                EXPECT_TRUE(same(dst, sampleAt(src, places, interpolation, border))) << angle << ", " << shift;
+            }
+}
+
+TEST(Warps, Perspective) {
+    const Mat src = noise({61, 83}, KX_8U);
+    for (int rows : {1, 3, 70}) {
+        const Matx33d m(0.9, 0.2, -3, -0.1, 1.1, 5, 1e-3, -2e-3, 1);
+        const int block = 1024 / std::min(rows, 16);  // where the sums begin anew
+        Mat_<Vec2i> places(rows, 500);
+        for (int y = 0; y < rows; y++)
+            for (int x = 0; x < places.cols; x++) {
+                const int first = x / std::min(block, places.cols) * block, more = x - first;
+                const auto sum = [&](int k) { return m(k, 0) * first + m(k, 1) * y + m(k, 2) + m(k, 0) * more; };
+                const double w = 32 / sum(2);
+                for (int k = 0; k < 2; k++)
+                    places(y, x)[k] = static_cast<int>(std::rint(std::clamp(sum(k) * w, -2147483648., 2147483647.)));
+            }
+        Mat dst;
+        warpPerspective(src, dst, m, places.size(), INTER_LINEAR | WARP_INVERSE_MAP, BORDER_CONSTANT, Scalar(9));
+        EXPECT_TRUE(same(dst, sampleAt(src, places, INTER_LINEAR, Scalar(9)))) << rows;
+    }
+}
+
+// Affine places in the middle between two pixels go up, others to the even side.
+TEST(Warps, NearestPixels) {
+    const Mat src = Mat_<uchar>{{0, 1, 2, 3, 4, 5}};
+    Mat dst;
+    warpAffine(src, dst, Mat_<double>{{1, 0, 0.5}, {0, 1, 0}}, Size(5, 1), INTER_NEAREST | WARP_INVERSE_MAP);
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{1, 2, 3, 4, 5}}));
+    warpPerspective(src, dst, Mat_<double>{{1, 0, 0.5}, {0, 1, 0}, {0, 0, 1}}, Size(5, 1),
+                    INTER_NEAREST | WARP_INVERSE_MAP);
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 2, 2, 4, 4}}));
+}
+
+// Matrices without a way back show pixel (0, 0) everywhere; with infinite numbers there is only the border.
+TEST(Warps, UnusualMatrices) {
+    const Mat src = Mat_<uchar>{{7, 1}, {1, 1}};
+    Mat dst;
+    warpAffine(src, dst, Mat_<float>{{1, 2, 3}, {2, 4, 5}});
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{7, 7}, {7, 7}}));
+    warpPerspective(src, dst, Mat(3, 3, KX_32F, Scalar(1)));
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{7, 7}, {7, 7}}));
+    warpPerspective(src, dst, Mat(3, 3, KX_64F, Scalar(INFINITY)), Size(), INTER_LINEAR | WARP_INVERSE_MAP,
+                    BORDER_CONSTANT, Scalar(5));
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));
+    warpAffine(src, dst, Mat_<double>{{1, 0, 1e300}, {0, 1, 0}}, Size(40000, 1), INTER_LINEAR, BORDER_REPLICATE);
+    EXPECT_EQ(countNonZero(dst != 7), 0);
+}
+
+TEST(Warps, Errors) {
+    const Mat src(4, 4, KX_8U, Scalar(1)), affine = getRotationMatrix2D(Point2f(), 0), wide(4, 4, KX_8UC(5));
+    Mat dst;
+    EXPECT_ERROR(-215, "_src.channels() <= 4 || (interpolation != INTER_LANCZOS4 && interpolation != INTER_CUBIC)",
+                 warpAffine(wide, dst, affine, Size(), INTER_CUBIC));
+    EXPECT_ERROR(-215, "src.cols > 0 && src.rows > 0", warpAffine(Mat(), dst, affine));
+    EXPECT_ERROR(-215, "(M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 2 && M0.cols == 3",
+                 warpAffine(src, dst, src));
+    EXPECT_ERROR(-5, "Unknown interpolation method", warpAffine(src, dst, affine, Size(), 7));
+    EXPECT_ERROR(-215, "_src.total() > 0", warpPerspective(Mat(), dst, affine));
+    EXPECT_ERROR(-215, "(M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 3 && M0.cols == 3",
+                 warpPerspective(src, dst, affine));
+    EXPECT_ERROR(-215, "_src.channels() <= 4", warpPerspective(wide, dst, Mat::eye(3, 3, KX_64F), Size(), INTER_CUBIC));
+    EXPECT_TRUE(dst.empty());
+}
+
+TEST(WarpMatrices, FromPoints) {
+    const std::vector<Point2f> from = {{0, 0}, {4, 1}, {1, 5}, {6, 7}}, to = {{3, 2}, {9, 1}, {2, 8}, {7, 7}};
+    const auto expectMapped = [&](const Mat_<double>& m, size_t n) {
+        for (size_t i = 0; i < n; i++) {
+            const auto sum = [&](int k) { return m(k, 0) * from[i].x + m(k, 1) * from[i].y + m(k, 2); };
+            const double w = m.rows == 3 ? sum(2) : 1;
+            EXPECT_NEAR(sum(0) / w, to[i].x, 1e-5);
+            EXPECT_NEAR(sum(1) / w, to[i].y, 1e-5);
+        }
+    };
+    expectMapped(getPerspectiveTransform(from, to), 4);
+    expectMapped(getAffineTransform(from.data(), to.data()), 3);
+    const Mat three = Mat(from).rowRange(0, 3).reshape(1);
+    expectMapped(getAffineTransform(three, Mat(to).rowRange(0, 3)), 3);
+
+    const Point2f line[] = {{0, 0}, {1, 0}, {2, 0}, {0, 1}};
+    EXPECT_EQ(norm(getAffineTransform(line, to.data())), 0);
+    const Mat_<double> m = getPerspectiveTransform(line, to.data());
+    EXPECT_EQ(norm(m), 1);
+    EXPECT_EQ(m(2, 2), 1);
+    EXPECT_ERROR(-215, "src.checkVector(2, KX_32F) == 3 && dst.checkVector(2, KX_32F) == 3",
+                 getAffineTransform(from, to));
+    EXPECT_ERROR(-215, "src.checkVector(2, KX_32F) == 4 && dst.checkVector(2, KX_32F) == 4",
+                 getPerspectiveTransform(three, to));
+    EXPECT_ERROR(-27, "", getAffineTransform(nullptr, to.data()));
+}
+
+TEST(WarpMatrices, TurnAndBack) {
+    const double c = 6.123233995736766e-17;  // what a cosine of 90 degrees is
+    EXPECT_TRUE(same(getRotationMatrix2D(Point2f(), 90), Mat_<double>{{c, 1, 0}, {-1, c, 0}}));
+    for (int depth : {KX_32F, KX_64F}) {
+        Mat m, inverse;
+        getRotationMatrix2D(Point2f(30, 20), 33, 1.5).convertTo(m, depth);
+        invertAffineTransform(m, inverse);
+        EXPECT_EQ(inverse.type(), depth);
+        invertAffineTransform(inverse, inverse);  // in place
+        EXPECT_LT(norm(m, inverse, NORM_INF), depth == KX_32F ? 1e-5 : 1e-13);
+    }
+    // In single precision the determinant is 1 + 2^-11, which shows in the result.
+    Mat inverse;
+    invertAffineTransform(Mat_<float>{{1 + 0x1p-12f, 0, 0}, {0, 1 + 0x1p-12f, 0}}, inverse);
+    EXPECT_EQ(inverse.at<float>(0, 0), 1 - 0x1p-12f + 0x1p-23f);
+    invertAffineTransform(Mat_<float>{{1, 2, 3}, {2, 4, 5}}, inverse);
+    EXPECT_EQ(norm(inverse), 0);
+    EXPECT_ERROR(-215, "matM.rows == 2 && matM.cols == 3", invertAffineTransform(Mat::eye(3, 3, KX_64F), inverse));
+    EXPECT_ERROR(-210, "", invertAffineTransform(Mat(2, 3, KX_32FC2), inverse));
+}
+
+TEST(Polar, Sizes) {
+    const Mat src(20, 20, KX_8U, Scalar(1));
+    const struct {
+        Size given, expected;
+    } cases[] = {{Size(), Size(100, 314)}, {Size(50, 0), Size(50, 157)}, {Size(7, 5), Size(7, 5)}};
+    for (const auto& c : cases) {
+        Mat dst;
+        warpPolar(src, dst, c.given, Point2f(10, 10), 100);
+        EXPECT_EQ(dst.size(), c.expected);
+    }
+    Mat dst;
+    EXPECT_ERROR(-215, "!dsize.empty()", warpPolar(src, dst, Size(0, 5), Point2f(), 10));
+    EXPECT_ERROR(-215, "!ssize.empty()", warpPolar(Mat(3, 0, KX_8U), dst, Size(5, 5), Point2f(), 10, WARP_INVERSE_MAP));
+}
+
+// A disc sector by sector: rows are angles, columns radii; and back again without a seam.
+TEST(Polar, ThereAndBack) {
+    const Point2f center(100, 90);
+    Mat_<float> src(200, 210);
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols; x++) src(y, x) = 100 + (y - center.y) + 0.01f * (x - center.x) * (x - center.x);
+    for (int mode : {0, int(WARP_LOG_RADIUS)}) {
+        Mat_<float> polar;
+        warpPolar(src, polar, Size(160, 400), center, 80, INTER_LINEAR | WARP_FILL_OUTSIDE | mode);
+        for (int y = 0; y < polar.rows; y += 7)
+            for (int x = 0; x < polar.cols; x += 7) {
+                const double angle = y * 6.283185307179586 / 400;
+                const double radius = mode ? std::exp(x * std::log(80.) / 160) - 1 : x / 2.;
+                const double dx = radius * std::cos(angle), dy = radius * std::sin(angle);
+                EXPECT_NEAR(polar(y, x), 100 + dy + 0.01 * dx * dx, 0.1);
+            }
+        Mat_<float> back(src.size(), -1.f);  // which is kept outside of the circle, in the same memory
+        const float* const memory = back[0];
+        warpPolar(polar, back, src.size(), center, 80, INTER_LINEAR | WARP_INVERSE_MAP | mode);
+        EXPECT_EQ(back[0], memory);
+        for (int y = 0; y < src.rows; y++)
+            for (int x = 0; x < src.cols; x++) {
+                const double radius = std::hypot(x - center.x, y - center.y);
+                if (radius < 75 || radius > 82) {
+                    EXPECT_NEAR(back(y, x), radius < 75 ? src(y, x) : -1, radius < 75 ? 0.3 : 0) << x << ", " << y;
+                }
+            }
+    }
+    Mat a, b;
+    linearPolar(src, a, center, 50, INTER_LINEAR | WARP_LOG_RADIUS);
+    warpPolar(src, b, src.size(), center, 50, INTER_LINEAR);
+    EXPECT_TRUE(same(a, b));
+    logPolar(src, a, center, -1);  // a radius of 1 leaves only the centre
+    EXPECT_EQ(countNonZero(a != 100), 0);
+}
+
+namespace {
+
+const Operation operations[] = {
+    CALL(warpAffine(in(), out(), array({2, 3}, KX_64F), Size(number(0, 40), number(0, 40)), number(0, 7) | flag() * 16,
+                    number(0, 4), scalar())),
+    CALL(warpPerspective(in(), out(), array({3, 3}, KX_32F), Size(number(0, 40), number(0, 40)),
+                         number(0, 7) | flag() * 16, number(0, 4), scalar())),
+    CALL(warpPolar(in(), out(), Size(number(0, 40), number(0, 40)), Point2f(number(0, 9), number(0, 9)), number(0, 20),
+                   one(1, 2) | flag() * 16 | flag() * 256 | 8)),
+    CALL(invertAffineTransform(array({2, 3}, one(KX_32F, KX_64F)), out())),
+};
+
+}  // namespace
+
+TEST_OPERATIONS(Warps, operations)
