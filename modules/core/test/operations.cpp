@@ -123,7 +123,9 @@ public:
     }
     Argument& array(Role role, Depths depths) {
         return argument(role, 0, [&] {
-            const int depth = chance(40) ? draw(KX_DEPTH_MAX) : usualDepth(depths);
+            // What is for floating-point numbers has to refuse others; nothing is for others only.
+            constexpr int unusual[] = {KX_8U, KX_8S, KX_16U, KX_16S, KX_32S, KX_16F};
+            const int depth = chance(40) ? unusual[draw(std::size(unusual))] : usualDepth(depths);
             return std::vector{drawArray(chance(40) ? drawSizes() : sizes_, KX_MAKETYPE(depth, channels_), role)};
         });
     }

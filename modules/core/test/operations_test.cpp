@@ -76,7 +76,7 @@ const Operation operations[] = {
     CALL(vconcat(ins(), out())),
     CALL(sort(in(), out(), one(0, 1, 16, 17))),
     CALL(sortIdx(in(), apart(), one(0, 1, 16, 17))),
-    CALL(reduce(in(), out(), number(0, 1), number(0, 3), one(-1, KX_32S, KX_32F, KX_64F))),
+    CALL(reduce(in(), rounded(), number(0, 1), number(0, 3), one(-1, KX_32S, KX_32F, KX_64F))),
     CALL(convertFp16(in({KX_32F, KX_16S, KX_16F}), out())),
     CALL(convertScaleAbs(in(), rounded(), real(), real())),
     {"LUT", [] {
@@ -142,7 +142,7 @@ const Operation operations[] = {
         const Mat &a = in({KX_8U, KX_32F}), &b = in({KX_8U, KX_32F});
         const int k = number(0, 3);
         const int norm = one(NORM_L1, NORM_L2, NORM_L2SQR);
-        batchDistance(a, b, out(), -1, k ? out() : noArray(), norm, k, noArray(), 0, k == 1 && !a.empty() && flag());
+        batchDistance(a, b, out(), -1, k ? out() : noArray(), norm, k, noArray(), 0, k == 1 && !a.empty() && !b.empty() && flag());
     }},
 
     // random numbers
