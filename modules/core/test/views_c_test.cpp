@@ -1,16 +1,12 @@
 // Views of C arrays.
 #include "kestrix2/core/legacy.hpp"
+#include "headers_c.hpp"
 #include "test.hpp"
 
 using namespace kx;
 using namespace kx::test;
 
 namespace {
-
-KxMat headerOf(const Mat& m) {
-    KxMat header;
-    return *kxInitMatHeader(&header, m.rows, m.cols, m.type(), m.data, int(m.step[0]));
-}
 
 // Whether the view shows these elements in place, and says truly whether they have gaps.
 testing::AssertionResult shows(const KxArr* view, const Mat& expected) {

@@ -1,0 +1,314 @@
+#include "core/src/transforms/fourier.hpp"
+
+#include <cmath>
+#include <numbers>
+
+#include "core/src/numbers/elementary.hpp"
+#include "kestrix2/core/memory.hpp"
+
+namespace kx {
+
+using namespace simd;
+
+namespace {
+
+// A complex number, or a vector of them. V is a vector of T or T itself.
+template <class V>
+struct Pair {
+    V re, im;
+};
+template <class V, class T>
+KX_SIMD_INLINE V constant(T x) {
+    if constexpr (std::is_same_v<V, T>)
+        return x;
+    else
+        return splat<V>(x);
+}
+template <class V, class T>
+KX_SIMD_INLINE Pair<V> read(Split<T> p) {
+    if constexpr (std::is_same_v<V, T>)
+        return {*p.re, *p.im};
+    else
+        return {load<V>(p.re), load<V>(p.im)};
+}
+template <class V, class T>
+KX_SIMD_INLINE void write(Split<T> p, Pair<V> v) {
+    if constexpr (std::is_same_v<V, T>) {
+        *p.re = v.re;
+        *p.im = v.im;
+    } else {
+        store(p.re, v.re);
+        store(p.im, v.im);
+    }
+}
+
+template <class V>
+KX_SIMD_INLINE Pair<V> operator+(Pair<V> a, Pair<V> b) {
+    return {a.re + b.re, a.im + b.im};
+}
+template <class V>
+KX_SIMD_INLINE Pair<V> operator-(Pair<V> a, Pair<V> b) {
+    return {a.re - b.re, a.im - b.im};
+}
+template <class V>
+KX_SIMD_INLINE Pair<V> operator*(Pair<V> a, Pair<V> b) {
+    return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
+}
+template <class V>
+KX_SIMD_INLINE Pair<V> scaled(Pair<V> a, V f) {
+    return {a.re * f, a.im * f};
+}
+template <class V>
+KX_SIMD_INLINE Pair<V> timesI(Pair<V> a) {
+    return {-a.im, a.re};
+}
+
+// ---- Transforms of R values in registers ----
+
+template <class T, class V>
+KX_SIMD_INLINE void butterfly(Pair<V> (&v)[2]) {
+    const Pair<V> a = v[0], b = v[1];
+    v[0] = a + b;
+    v[1] = a - b;
+}
+template <class T, class V>
+KX_SIMD_INLINE void butterfly(Pair<V> (&v)[3]) {
+    const V sin60 = constant<V>(T(std::numbers::sqrt3 / 2)), half = constant<V>(T(0.5));
+    const Pair<V> sum = v[1] + v[2], h = v[0] - scaled(sum, half), t = timesI(scaled(v[1] - v[2], sin60));
+    v[0] = v[0] + sum;
+    v[1] = h - t;
+    v[2] = h + t;
+}
+template <class T, class V>
+KX_SIMD_INLINE void butterfly(Pair<V> (&v)[4]) {
+    const Pair<V> a = v[0] + v[2], b = v[0] - v[2], c = v[1] + v[3], d = timesI(v[1] - v[3]);
+    v[0] = a + c;
+    v[1] = b - d;
+    v[2] = a - c;
+    v[3] = b + d;
+}
+template <class T, class V>
+KX_SIMD_INLINE void butterfly(Pair<V> (&v)[5]) {
+    const V quarter = constant<V>(T(0.25)), c = constant<V>(T(0.5590169943749475));  // (cos 72 - cos 144) / 2
+    const V s72 = constant<V>(T(0.9510565162951535)), s144 = constant<V>(T(0.5877852522924731));
+    const Pair<V> p = v[1] + v[4], q = v[2] + v[3], m = v[1] - v[4], n = v[2] - v[3], sum = p + q;
+    const Pair<V> t = v[0] - scaled(sum, quarter), u = scaled(p - q, c), a = t + u, b = t - u;
+    const Pair<V> d = timesI(scaled(m, s72) + scaled(n, s144)), e = timesI(scaled(m, s144) - scaled(n, s72));
+    v[0] = v[0] + sum;
+    v[1] = a - d;
+    v[2] = b - e;
+    v[3] = b + e;
+    v[4] = a + d;
+}
+template <class T, class V>
+KX_SIMD_INLINE void butterfly(Pair<V> (&v)[8]) {
+    const V r = constant<V>(T(std::numbers::sqrt2 / 2));
+    Pair<V> even[] = {v[0], v[2], v[4], v[6]}, odd[] = {v[1], v[3], v[5], v[7]};
+    butterfly<T>(even);
+    butterfly<T>(odd);
+    const Pair<V> turned[] = {odd[0],
+                              scaled<V>({odd[1].re + odd[1].im, odd[1].im - odd[1].re}, r),
+                              {odd[2].im, -odd[2].re},
+                              scaled<V>({odd[3].im - odd[3].re, -odd[3].re - odd[3].im}, r)};
+    unrolled<4>([&](auto k) {
+        v[k] = even[k] + turned[k];
+        v[k + 4] = even[k] - turned[k];
+    });
+}
+
+// ---- Passes ----
+//
+// Before each, there are `span` numbers that belong to different transforms and lie side by side, in `groups` times R
+// runs. R of them that lie `groups` apart become neighbours, so that in the end all numbers are in order.
+
+// Calls f(V(), q) for q from 0 to n, in vectors as long as they fit.
+template <class T, class F>
+[[gnu::flatten]] KX_SIMD_INLINE void alongSpan(int n, F f) {
+    int q = 0;
+    for (; q <= n - simd::Vec<T>::lanes; q += simd::Vec<T>::lanes) f(simd::Vec<T>(), q);
+    for (; q < n; q++) f(T(), q);
+}
+
+template <class T, int R>
+void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* turn, int turnStep) {
+    for (int p = 0; p < groups; p++) {
+        const Split<T> in = src + ptrdiff_t(p) * span, out = dst + ptrdiff_t(p) * R * span;
+        const ptrdiff_t apart = ptrdiff_t(groups) * span;
+        alongSpan<T>(
+            span, [&](auto lane, int q) __attribute__((always_inline)) {
+                using V = decltype(lane);
+                Pair<V> v[R];
+                unrolled<R>([&](auto k) { v[k] = read<V>(in + (q + k * apart)); });
+                butterfly<T>(v);
+                write(out + q, v[0]);
+                unrolled<R - 1>([&](auto k) {
+                    const Complex<T> w = turn[ptrdiff_t(k + 1) * p * turnStep];
+                    write(out + (q + (k + 1) * span), v[k + 1] * Pair<V>{constant<V>(w.re), constant<V>(w.im)});
+                });
+            });
+    }
+}
+
+// Any odd number of values.
+template <class T>
+void passOf(int R, Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* turn, int turnStep, int length) {
+    const ptrdiff_t apart = ptrdiff_t(groups) * span;
+    AutoBuffer<Pair<T>> buffer(R);
+    Pair<T>* const v = buffer.data();
+    const auto at = [=](ptrdiff_t i) -> Pair<T> { return {turn[i].re, turn[i].im}; };
+    for (int p = 0; p < groups; p++)
+        for (int q = 0; q < span; q++) {
+            const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
+            Pair<T> sum = v[0] = read<T>(in);
+            for (int j = 1; 2 * j < R; j++) {  // sums and differences of what turns both ways
+                const Pair<T> a = read<T>(in + j * apart), b = read<T>(in + (R - j) * apart);
+                v[j] = a + b;
+                v[R - j] = a - b;
+                sum = sum + v[j];
+            }
+            write(out, sum);
+            for (int k = 1; 2 * k < R; k++) {
+                Pair<T> even = v[0], odd = {0, 0};
+                for (int j = 1; 2 * j < R; j++) {
+                    const Complex<T> w = turn[int64(j) * k % R * (length / R)];
+                    even = even + scaled(v[j], w.re);
+                    odd = odd + scaled(v[R - j], w.im);
+                }
+                const Pair<T> side = timesI(odd);
+                write(out + ptrdiff_t(k) * span, (even + side) * at(ptrdiff_t(k) * p * turnStep));
+                write(out + ptrdiff_t(R - k) * span, (even - side) * at(ptrdiff_t(R - k) * p * turnStep));
+            }
+        }
+}
+
+std::vector<int> factorize(int n) {
+    std::vector<int> factors;
+    int twos = 0;
+    for (; n % 2 == 0 && n > 0; n /= 2) twos++;
+    for (; twos >= 3 && twos != 4; twos -= 3) factors.push_back(8);
+    for (; twos >= 2; twos -= 2) factors.push_back(4);
+    if (twos) factors.push_back(2);
+    for (int f = 5; f > 1; f -= 2)
+        for (; n % f == 0 && n > 0; n /= f) factors.push_back(f);
+    for (int f = 7; int64(f) * f <= n; f += 2)
+        for (; n % f == 0; n /= f) factors.push_back(f);
+    if (n > 1) factors.push_back(n);
+    return factors;
+}
+
+}  // namespace
+
+template <class T>
+std::vector<Complex<T>> turns(int n, int count) {
+    // A fine and a coarse step for each.
+    const int steps = 1 << (std::bit_width(unsigned(std::max(n, 1))) / 2);
+    const auto turn = [n](int64 k) -> Complex<double> {
+        const int64 quarter = (4 * k + n / 2) / n;  // the nearest, from which the angle is small
+        const double angle = 2 * std::numbers::pi * (double(4 * k - quarter * n) / 4 / n);
+        const auto [s, c] = math::sincos(angle);
+        switch (quarter & 3) {
+            case 0:
+                return {c, -s};
+            case 1:
+                return {-s, -c};
+            case 2:
+                return {-c, s};
+            default:
+                return {s, c};
+        }
+    };
+    std::vector<Complex<double>> fine(std::min(steps, count));
+    for (size_t k = 0; k < fine.size(); k++) fine[k] = turn(k);
+    std::vector<Complex<T>> all(count);
+    for (int first = 0; first < count; first += steps) {
+        const Complex<double> coarse = turn(first);
+        for (int k = 0; k < steps && first + k < count; k++) {
+            const Complex<double> w = coarse * fine[k];
+            all[first + k] = {static_cast<T>(w.re), static_cast<T>(w.im)};
+        }
+    }
+    return all;
+}
+
+template <class T>
+Fourier<T>::Fourier(int length_) : length(length_), factors(factorize(length)), turn(turns<T>(length, length)) {}
+
+template <class T>
+Split<T> Fourier<T>::forward(Split<T> data, Split<T> spare, int lanes) const {
+    int groups = length, span = lanes;
+    for (const int R : factors) {
+        groups /= R;
+        const int turnStep = span / lanes;
+        const auto kernel = R == 8   ? pass<T, 8>
+                            : R == 4 ? pass<T, 4>
+                            : R == 2 ? pass<T, 2>
+                            : R == 3 ? pass<T, 3>
+                                     : pass<T, 5>;
+        if (R > 5 && R != 8)
+            passOf(R, data, spare, groups, span, turn.data(), turnStep, length);
+        else
+            kernel(data, spare, groups, span, turn.data(), turnStep);
+        std::swap(data, spare);
+        span *= R;
+    }
+    return data;
+}
+
+template <class T>
+RealFourier<T>::RealFourier(int length_)
+    : length(length_), fourier(paired() ? length / 2 : length), turn(turns<T>(length, paired() ? length / 4 + 1 : 0)) {}
+
+template <class T>
+Split<T> RealFourier<T>::forward(Split<T> values, Split<T> spare, int lanes) const {
+    const Split<T> z = fourier.forward(values, spare, lanes);
+    if (!paired()) return z;
+    // The even and the odd values have spectra of their own, which symmetry tells apart.
+    const int half = length / 2;
+    for (int k = 0; k <= half / 2; k++) {
+        const Split<T> low = z + ptrdiff_t(k) * lanes, high = z + ptrdiff_t(half - k) * lanes;
+        const Split<T> other = k ? high : low;
+        alongSpan<T>(
+            lanes, [&](auto lane, int l) __attribute__((always_inline)) {
+                using V = decltype(lane);
+                const Pair<V> a = read<V>(low + l), c = read<V>(other + l), b = {c.re, -c.im};
+                const V h = constant<V>(T(0.5));
+                const Pair<V> w = {constant<V>(turn[k].re), constant<V>(turn[k].im)};
+                const Pair<V> even = scaled(a + b, h), d = scaled(a - b, h), odd = Pair<V>{d.im, -d.re} * w;
+                const Pair<V> last = even - odd;
+                write(high + l, Pair<V>{last.re, -last.im});
+                write(low + l, even + odd);
+            });
+    }
+    return z;
+}
+
+template <class T>
+Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
+    if (!paired()) {
+        completeSpectrum(x, length, lanes);
+        return fourier.inverse(x, spare, lanes);
+    }
+    const int half = length / 2;
+    for (int k = 0; k <= half / 2; k++) {
+        const Split<T> low = x + ptrdiff_t(k) * lanes, high = x + ptrdiff_t(half - k) * lanes;
+        alongSpan<T>(
+            lanes, [&](auto lane, int l) __attribute__((always_inline)) {
+                using V = decltype(lane);
+                const Pair<V> a = read<V>(low + l), c = read<V>(high + l), b = {c.re, -c.im};
+                const Pair<V> w = {constant<V>(turn[k].re), constant<V>(-turn[k].im)};
+                const Pair<V> even = a + b, odd = timesI((a - b) * w), last = even - odd;
+                write(high + l, Pair<V>{last.re, -last.im});
+                write(low + l, even + odd);
+            });
+    }
+    return fourier.inverse(x, spare, lanes);
+}
+
+template std::vector<Complex<float>> turns(int, int);
+template std::vector<Complex<double>> turns(int, int);
+template class Fourier<float>;
+template class Fourier<double>;
+template class RealFourier<float>;
+template class RealFourier<double>;
+
+}  // namespace kx

@@ -1,0 +1,73 @@
+// Fourier transforms of several lines of numbers at once.
+//
+// The lanes of a vector are transforms that run side by side, real and imaginary parts apart, so that no arithmetic has
+// to look at its neighbours: element i of line l lies at i * lanes + l. Results don't depend on the number of lanes.
+#pragma once
+
+#include <vector>
+
+#include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/types.hpp"
+
+namespace kx {
+
+template <class T>
+struct Split {
+    Split operator+(ptrdiff_t n) const { return {re + n, im + n}; }
+    T *re, *im;
+};
+
+// exp(-2 pi i k / n) for k up to `count`.
+template <class T>
+std::vector<Complex<T>> turns(int n, int count);
+
+// The sums of x[m] * exp(-2 pi i k m / n).
+template <class T>
+class Fourier {
+public:
+    explicit Fourier(int length);
+
+    // Works in both arrays and returns the one that has the result. `lanes` is 1 or that of Vec<T>.
+    Split<T> forward(Split<T> data, Split<T> spare, int lanes) const;
+    Split<T> inverse(Split<T> data, Split<T> spare, int lanes) const {
+        const Split<T> r = forward({data.im, data.re}, {spare.im, spare.re}, lanes);
+        return {r.im, r.re};
+    }
+
+    const int length;
+
+private:
+    std::vector<int> factors;
+    std::vector<Complex<T>> turn;
+};
+
+// The same for real lines, of which only the first half of the spectrum counts, length / 2 + 1 values: the others are
+// their conjugates. An even number of real values is taken as half as many complex ones, else they have imaginary parts
+// of 0.
+template <class T>
+class RealFourier {
+public:
+    explicit RealFourier(int length);
+    bool paired() const { return length % 2 == 0; }
+
+    Split<T> forward(Split<T> values, Split<T> spare, int lanes) const;
+    Split<T> inverse(Split<T> half, Split<T> spare, int lanes) const;  // needs room for `length` values
+
+    const int length;
+
+private:
+    Fourier<T> fourier;
+    std::vector<Complex<T>> turn;
+};
+
+// Adds the second half to the spectrum of real values.
+template <class T>
+void completeSpectrum(Split<T> half, int length, int lanes) {
+    for (int k = 1; 2 * k < length; k++)
+        for (int l = 0; l < lanes; l++) {
+            half.re[(length - k) * lanes + l] = half.re[k * lanes + l];
+            half.im[(length - k) * lanes + l] = -half.im[k * lanes + l];
+        }
+}
+
+}  // namespace kx
