@@ -13,7 +13,7 @@ int main(int argc, char** argv) {
         for (int x = 0; x < cloth.cols; x++) {
             const double threads = std::sin(x * 0.5 + y * 0.15) + std::sin(y * 0.7 - x * 0.2) + std::sin(x * 0.06) / 2;
             const double u = x - 128, v = y - 128;
-            cloth(y, x) = float(threads * 50 * std::exp(-(u * u + v * v) / 8000) + 128);
+            cloth(y, x) = float(threads * 50 * std::exp(-(u * u + v * v) / 2000) + 128);
         }
 
     Mat spectrum, parts[2], strength;
