@@ -1,0 +1,46 @@
+// What the ways to resize an image share. resize.cpp chooses one of them.
+#pragma once
+
+#include <array>
+
+#include "kestrix2/core/types.hpp"
+
+namespace kx {
+
+struct Resizing {
+    int depth, cn;
+    Size from, to;
+    double factorX, factorY;  // pixels of the result for one of the source
+    double stepX, stepY;      // pixels of the source for one of the result
+    bool byArea = false;      // linear weights tell how much of a pixel's area either neighbour covers
+    void (*run)(const Resizing&);
+
+    const uchar* src;
+    size_t srcStep;
+    uchar* dst;
+    size_t dstStep;
+
+    template <class T>
+    const T* srcRow(int y) const {
+        return reinterpret_cast<const T*>(src + y * srcStep);
+    }
+    template <class T>
+    T* dstRow(int y) const {
+        return reinterpret_cast<T*>(dst + y * dstStep);
+    }
+};
+
+using ResizeFunc = void (*)(const Resizing&);
+using ResizeTable = std::array<ResizeFunc, KX_DEPTH_MAX>;  // by depth; null where there is none
+
+void resizeNearest(const Resizing& r);
+extern const ResizeTable resizeLinearTab, resizeCubicTab, resizeLanczosTab;
+extern const ResizeTable resizeBlocksTab;  // means of blocks of whole pixels
+extern const ResizeTable resizeAreaTab;    // means of areas, parts of pixels included
+extern const ResizeTable resizeFixedPointTab;
+
+// The depths for which there are weights in floating point: all but 8S, 32S and 16F.
+template <class T>
+constexpr bool hasFloatWeights = !std::is_same_v<T, schar> && !std::is_same_v<T, int>;
+
+}  // namespace kx
