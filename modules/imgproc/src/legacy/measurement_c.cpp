@@ -1,0 +1,20 @@
+// Thresholds, sums, edges and corners for callers from C.
+#include <optional>
+
+#include "core/src/legacy/arrays_c.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
+#include "kestrix2/imgproc/measurement.hpp"
+
+using namespace kx;
+
+void kxIntegral(const KxArr* image, KxArr* sumImage, KxArr* sqSumImage, KxArr* tiltedSumImage) {
+    const Mat src = kxarrToMat(image);
+    ResultMat sum(sumImage);
+    std::optional<ResultMat> sqsum, tilted;
+    if (sqSumImage) sqsum.emplace(sqSumImage);
+    if (tiltedSumImage) tilted.emplace(tiltedSumImage);
+    const auto output = [](std::optional<ResultMat>& m) { return m ? _InputOutputArray(*m) : noArray(); };
+    integral(src, sum, output(sqsum), output(tilted), sum.depth());
+    KX_Check(sum.arrived() && (!sqsum || sqsum->arrived()) && (!tilted || tilted->arrived()),
+             "sum.data == sum0.data && sqsum.data == sqsum0.data && tilted.data == tilted0.data");
+}

@@ -1,0 +1,250 @@
+// Correlation is a product of spectra. The image is taken in tiles that are transformed together with the pixels around
+// them; the template is transformed once.
+#include "imgproc/src/measurement/cross_correlation.hpp"
+
+#include <vector>
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/tables.hpp"
+#include "core/src/transforms/lines.hpp"
+#include "imgproc/src/filters/kernel.hpp"
+#include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/saturate.hpp"
+#include "kestrix2/core/transforms.hpp"
+
+namespace kx {
+
+namespace {
+
+// A tile of the result along one axis, and the transform that it takes: 4.5 times as long as the template, for short
+// ones as long as makes the transform worthwhile.
+struct TileLength {
+    TileLength(int templ, int corr) {
+        const int64 most = std::min<int64>(std::max(kxRound(templ * 4.5), 257 - templ), corr) + templ - 1;
+        transform = most <= INT_MAX ? getOptimalDFTSize(static_cast<int>(most)) : -1;
+        KX_RequireIn("crossCorr", transform > 0, Error::OutOfRange, "the input arrays are too big");
+        tile = std::min(transform - templ + 1, corr);
+    }
+
+    int tile, transform;
+};
+
+template <class S, class T>
+void loadChannel(const uchar* src_, int cn, T* dst, int n) {
+    const S* const src = reinterpret_cast<const S*>(src_);
+    if (cn == 1)
+        for (int x = 0; x < n; x++) dst[x] = static_cast<T>(src[x]);
+    else
+        for (int x = 0; x < n; x++) dst[x] = static_cast<T>(src[x * cn]);
+}
+
+// The pixels of an image and what lies around them.
+template <class T>
+class Surroundings {
+public:
+    Surroundings(const Mat& image_, int borderType_)
+        : image(image_), borderType(borderType_ & ~BORDER_ISOLATED), load(loaders[image.depth()]) {}
+
+    // Channel k of an area that may reach beyond the image, with zeros up to `pitch` behind each row.
+    void read(const Rect& area, int k, T* dst, ptrdiff_t pitch) {
+        const int from = std::clamp(-area.x, 0, area.width), to = std::clamp(image.cols - area.x, from, area.width);
+        if (from > 0 || to < area.width) findColumns(area);
+        const size_t pixel = image.elemSize();
+        for (int y = 0; y < area.height; y++, dst += pitch) {
+            const int row = borderInterpolate(area.y + y, image.rows, borderType);
+            std::fill(row < 0 ? dst : dst + area.width, dst + pitch, T(0));
+            if (row < 0) continue;
+            const uchar* const src = image.ptr(row) + k * image.elemSize1();
+            load(src + (area.x + from) * static_cast<ptrdiff_t>(pixel), image.channels(), dst + from, to - from);
+            const auto extend = [&](int begin, int end) {
+                for (int x = begin; x < end; x++)
+                    if (columns[x] < 0)
+                        dst[x] = 0;
+                    else
+                        load(src + columns[x] * pixel, 1, dst + x, 1);
+            };
+            extend(0, from);
+            extend(to, area.width);
+        }
+    }
+
+private:
+    static constexpr auto loaders = byEveryDepth([]<class S> { return loadChannel<S, T>; });
+
+    void findColumns(const Rect& area) {
+        columns.resize(area.width);
+        for (int x = 0; x < area.width; x++) columns[x] = borderInterpolate(area.x + x, image.cols, borderType);
+    }
+
+    const Mat& image;
+    const int borderType;
+    void (*const load)(const uchar*, int, T*, int);
+    std::vector<int> columns;
+};
+
+// Correlates planes of real numbers of one size. A column is transformed, multiplied and transformed back in one visit.
+template <class T>
+class Correlator {
+public:
+    using Spectrum = std::vector<T>;
+
+    explicit Correlator(Size size_)
+        : size(size_),
+          columns(size.width / 2 + 1),
+          pitch(2 * columns),
+          alongRow(size.width),
+          alongColumn(size.height),
+          scratch(std::max(size.width, size.height), simd::Vec<T>::lanes),
+          halves(pitch * size.height) {}
+
+    // That of a template in the first rows of a plane: conjugated, scaled, and in the order in which it is used.
+    Spectrum spectrum(const T* plane, int rows) {
+        Spectrum spectrum(2 * size_t(size.height) * (columns + simd::Vec<T>::lanes));
+        const T scale = static_cast<T>(1 / (double(size.width) * size.height));
+        transformRows(plane, rows);
+        eachColumn(rows, [&](Split<T> x, const Lines<T>&, int first, int lanes) {
+            const ptrdiff_t n = ptrdiff_t(size.height) * lanes;
+            T* const to = spectrum.data() + 2 * ptrdiff_t(size.height) * first;
+            for (ptrdiff_t i = 0; i < n; i++) {
+                to[i] = x.re[i] * scale;
+                to[n + i] = -x.im[i] * scale;
+            }
+        });
+        return spectrum;
+    }
+
+    // Replaces the first rows of a plane, which is zero below them, by the first rows of the result.
+    void correlate(T* plane, int rows, int resultRows, const Spectrum& templ) {
+        transformRows(plane, rows);
+        eachColumn(rows, [&](Split<T> x, const Lines<T>& column, int first, int lanes) {
+            const ptrdiff_t n = ptrdiff_t(size.height) * lanes;
+            const T *const re = templ.data() + 2 * ptrdiff_t(size.height) * first, *const im = re + n;
+            KX_INDEPENDENT
+            for (ptrdiff_t i = 0; i < n; i++) {
+                const T a = x.re[i], b = x.im[i];
+                x.re[i] = a * re[i] - b * im[i];
+                x.im[i] = a * im[i] + b * re[i];
+            }
+            const Split<T> spare = x.re == scratch.first().re ? scratch.second() : scratch.first();
+            store(alongColumn.inverse(x, spare, lanes), column, resultRows, lanes, T(1));
+        });
+        inLanes<T>(resultRows, [&](int first, int count, int lanes) {
+            const Split<T> x = scratch.first();
+            load<T>(halfRows(first, count), columns, x, lanes);
+            std::fill_n(x.im, lanes, T(0));
+            if (alongRow.paired()) std::fill_n(x.im + ptrdiff_t(columns - 1) * lanes, lanes, T(0));
+            const Lines<T> values = {plane + ptrdiff_t(first) * size.width, 1, 0, size.width, count};
+            const Split<T> result = alongRow.inverse(x, scratch.second(), lanes);
+            if (alongRow.paired())
+                store(result, values.pairs(), size.width / 2, lanes, T(1));
+            else
+                store(result, values, size.width, lanes, T(1));
+        });
+    }
+
+private:
+    // The first half of the spectrum of each row, as complex numbers.
+    Lines<T> halfRows(int first, int count) { return {halves.data() + first * pitch, 2, 1, pitch, count}; }
+
+    void transformRows(const T* plane, int rows) {
+        inLanes<T>(rows, [&](int first, int count, int lanes) {
+            const Lines<const T> values = {plane + ptrdiff_t(first) * size.width, 1, 0, size.width, count};
+            if (alongRow.paired())
+                load(values.pairs(), size.width / 2, scratch.first(), lanes);
+            else
+                load(values, size.width, scratch.first(), lanes);
+            store(alongRow.forward(scratch.first(), scratch.second(), lanes), halfRows(first, count), columns, lanes,
+                  T(1));
+        });
+    }
+
+    // Calls f(transformed, where they lie, index of the first, lanes) for all columns, in groups.
+    template <class F>
+    void eachColumn(int rows, F f) {
+        inLanes<T>(columns, [&](int first, int count, int lanes) {
+            const Lines<T> column = {halves.data() + 2 * first, pitch, 1, 2, count};
+            const Split<T> x = scratch.first();
+            load<T>(column, rows, x, lanes);
+            for (T* const part : {x.re, x.im})
+                std::fill(part + ptrdiff_t(rows) * lanes, part + ptrdiff_t(size.height) * lanes, T(0));
+            f(alongColumn.forward(x, scratch.second(), lanes), column, first, lanes);
+        });
+    }
+
+    const Size size;
+    const int columns;
+    const ptrdiff_t pitch;
+    const RealFourier<T> alongRow;
+    const Fourier<T> alongColumn;
+    Scratch<T> scratch;
+    std::vector<T> halves;
+};
+
+// `image` is the whole one and `origin` the place in it on which the first pixel of the template lies first.
+template <class T>
+void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, double delta, int borderType) {
+    const TileLength across(templ.cols, corr.cols), down(templ.rows, corr.rows);
+    const Size size(across.transform, down.transform);
+    Correlator<T> correlator(size);
+    Surroundings<T> pixels(image, borderType);
+    std::vector<T> plane(size_t(size.width) * size.height);
+
+    std::vector<typename Correlator<T>::Spectrum> spectrums;
+    Surroundings<T> templPixels(templ, BORDER_CONSTANT);
+    for (int k = 0; k < templ.channels(); k++) {
+        templPixels.read(Rect(Point(), templ.size()), k, plane.data(), size.width);
+        spectrums.push_back(correlator.spectrum(plane.data(), templ.rows));
+    }
+
+    Mat part;
+    for (int y = 0; y < corr.rows; y += down.tile)
+        for (int x = 0; x < corr.cols; x += across.tile) {
+            const Size tile(std::min(across.tile, corr.cols - x), std::min(down.tile, corr.rows - y));
+            const Rect area(origin.x + x, origin.y + y, tile.width + templ.cols - 1, tile.height + templ.rows - 1);
+            const Mat sums(tile, DataType<T>::type, plane.data(), size.width * sizeof(T));
+            Mat result = corr(Rect(Point(x, y), tile));
+            for (int k = 0; k < image.channels(); k++) {
+                pixels.read(area, k, plane.data(), size.width);
+                correlator.correlate(plane.data(), area.height, tile.height, spectrums[templ.channels() > 1 ? k : 0]);
+                if (k == 0 && corr.channels() == 1) {
+                    sums.convertTo(result, corr.depth(), 1, delta);
+                    continue;
+                }
+                sums.convertTo(part, corr.depth());
+                if (corr.channels() == 1)
+                    add(result, part, result);
+                else
+                    insertChannel(part, result, k);
+            }
+        }
+}
+
+}  // namespace
+
+void crossCorr(const Mat& img, const Mat& _templ, Mat& corr, Size corrsize, int ctype, Point anchor, double delta,
+               int borderType) {
+    Mat templ = _templ;
+    const int depth = img.depth(), cn = img.channels(), cdepth = KX_MAT_DEPTH(ctype), ccn = KX_MAT_CN(ctype);
+    KX_Assert(img.dims <= 2 && templ.dims <= 2 && corr.dims <= 2);
+    KX_Assert(!img.empty() && !templ.empty() && corrsize.width > 0 && corrsize.height > 0);
+    KX_Assert((templ.channels() == 1 || templ.channels() == cn) && (ccn == 1 || ccn == cn));
+    KX_Assert(corrsize.height <= img.rows + templ.rows - 1 && corrsize.width <= img.cols + templ.cols - 1);
+    KX_Assert(ccn == 1 || delta == 0);
+
+    const int templDepth = std::max<int>(depth, KX_32F);
+    if (templ.depth() != depth && templ.depth() != templDepth) templ.convertTo(templ, templDepth);
+
+    const WholeImage whole(img, borderType);
+    const Point end = Point(whole.size) - whole.offset - Point(img.size());
+    Mat image = img;
+    if (whole.size != img.size()) image.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
+
+    Mat result = createOutput(corr, corrsize.height, corrsize.width, ctype, {&image, &templ});
+    const bool precise = depth > KX_8S || cdepth == KX_64F;
+    const auto run = precise ? correlate<double> : correlate<float>;
+    run(image, whole.offset - anchor, templ, result, delta, borderType);
+}
+
+}  // namespace kx

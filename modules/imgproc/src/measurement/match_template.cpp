@@ -1,0 +1,204 @@
+// How well a template fits at each place of an image: its correlation with the image, corrected and normalised by the
+// sums over the window that it covers there.
+#include <algorithm>
+#include <vector>
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/row_walk.hpp"
+#include "imgproc/src/measurement/cross_correlation.hpp"
+#include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "kestrix2/imgproc/measurement.hpp"
+
+namespace kx {
+
+namespace {
+
+double sumOfSquares(const Scalar& v) { return v[0] * v[0] + v[1] * v[1] + v[2] * v[2] + v[3] * v[3]; }
+
+struct Statistics {
+    explicit Statistics(const Mat& m) : inverseArea(1 / (double(m.rows) * m.cols)) {
+        Scalar deviation;
+        meanStdDev(m, mean, deviation);
+        variance = sumOfSquares(deviation);
+        meanSquare = variance + sumOfSquares(mean);
+    }
+    // Equal values may seem to vary, by as much as rounding does.
+    bool isFlat() const { return variance < std::max(DBL_EPSILON, 1e-12 * meanSquare); }
+
+    double inverseArea, variance, meanSquare;
+    Scalar mean;
+};
+
+// Turns rows of correlations into scores.
+class Scores {
+public:
+    Scores(const Mat& image, const Mat& templ_, const Statistics& statistics, int method_)
+        : templ(statistics), method(method_), size(templ_.size()), cn(image.channels()) {
+        if (method == TM_CCOEFF)
+            integral(image, sums, KX_64F);
+        else
+            integral(image, sums, squareSums, KX_64F);
+        const bool centred = method >= TM_CCOEFF;
+        norm = std::sqrt(centred ? templ.variance : templ.meanSquare) / std::sqrt(templ.inverseArea);
+    }
+
+    void finish(float* row, int y, int width) {
+        buffer.resize(3 * size_t(width));
+        double *const num = buffer.data(), *const squares = num + width, *const squaredMeans = squares + width;
+        std::copy(row, row + width, num);
+        std::fill(squares, squares + 2 * size_t(width), 0.);
+
+        if (method >= TM_CCOEFF) {
+            double* const expected = squares;
+            for (int c = 0; c < cn; c++)
+                forWindows(sums, y, c, width, [&, mean = templ.mean[c]](int x, double sum) {
+                    squaredMeans[x] += sum * sum;
+                    expected[x] += sum * mean;
+                });
+            forValues(0, width, [&](int x) {
+                num[x] -= expected[x];
+                squaredMeans[x] *= templ.inverseArea;
+                squares[x] = 0;
+            });
+        }
+        if (method != TM_CCOEFF)
+            for (int c = 0; c < cn; c++)
+                forWindows(squareSums, y, c, width, [&](int x, double sum) { squares[x] += sum; });
+        if (method <= TM_SQDIFF_NORMED)
+            forValues(0, width, [&, ofTemplate = templ.meanSquare / templ.inverseArea](int x) {
+                const double v = squares[x] - 2 * num[x] + ofTemplate;
+                num[x] = v < 0 ? 0 : v;
+            });
+        if (method % 2 == 1) {
+            const double unknown = method == TM_SQDIFF_NORMED ? 1 : 0;
+            forValues(0, width, [&](int x) {
+                const double v = num[x], size = std::abs(v), difference = squares[x] - squaredMeans[x];
+                const double least = std::min(0.5, 10 * double(FLT_EPSILON) * squares[x]);
+                const double t = difference <= least ? 0 : std::sqrt(std::max(difference, 0.)) * norm;
+                const double limit = v > 0 ? 1 : -1, quotient = v / t;
+                num[x] = size < t ? quotient : size < t * 1.125 ? limit : unknown;
+            });
+        }
+        for (int x = 0; x < width; x++) row[x] = static_cast<float>(num[x]);
+    }
+
+private:
+    // Calls f(x, sum) for the windows of a row.
+    template <class F>
+    void forWindows(const Mat& integrals, int y, int c, int width, F f) const {
+        const double *const top = integrals.ptr<double>(y) + c, *const bottom =
+                                                                    integrals.ptr<double>(y + size.height) + c;
+        const auto run = [&](auto pixel) {
+            const double *const topRight = top + size.width * pixel, *const bottomRight = bottom + size.width * pixel;
+            forValues(0, width, [&](int x) {
+                const ptrdiff_t i = ptrdiff_t(x) * pixel;
+                f(x, top[i] - topRight[i] - bottom[i] + bottomRight[i]);
+            });
+        };
+        if (cn == 1)
+            run(std::integral_constant<ptrdiff_t, 1>());
+        else
+            run(ptrdiff_t(cn));
+    }
+
+    const Statistics& templ;
+    const int method;
+    const Size size;  // of the template
+    const int cn;
+    double norm;
+    Mat sums, squareSums;
+    std::vector<double> buffer;
+};
+
+void correlateInside(const Mat& image, const Mat& templ, Mat& corr) {
+    const Size places(image.cols - templ.cols + 1, image.rows - templ.rows + 1);
+    crossCorr(image, templ, corr, places, KX_32F, Point(), 0, BORDER_CONSTANT | BORDER_ISOLATED);
+}
+
+Mat createResult(OutputArray result, Mat& image, Mat& templ) {
+    return createOutput(result, image.rows - templ.rows + 1, image.cols - templ.cols + 1, KX_32F, {&image, &templ});
+}
+
+void requireTemplate(const Mat& image, const Mat& templ, int method, const char* function) {
+    KX_RequireIn(function, TM_SQDIFF <= method && method <= TM_CCOEFF_NORMED, Error::AssertionFailed,
+                 "KX_TM_SQDIFF <= method && method <= KX_TM_CCOEFF_NORMED");
+    const int depth = image.depth();
+    KX_RequireIn(
+        function,
+        (depth == KX_8U || depth == KX_32F) && image.type() == templ.type() && image.dims <= 2 && templ.dims <= 2,
+        Error::AssertionFailed, "(depth == KX_8U || depth == KX_32F) && type == _templ.type() && _img.dims() <= 2");
+    KX_RequireIn(function, !image.empty() && !templ.empty(), Error::AssertionFailed,
+                 "!image.empty() && !templ.empty()");
+}
+
+// 8U becomes fractions of 255.
+Mat asFloat(const Mat& m) {
+    Mat result;
+    m.convertTo(result, KX_32F, m.depth() == KX_8U ? 1. / 255 : 1);
+    return result;
+}
+
+void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Mat mask) {
+    requireTemplate(image, templ, method, __func__);
+    KX_Require(method == TM_SQDIFF || method == TM_CCORR_NORMED, Error::NotImplemented, "");
+    KX_Assert(image.rows >= templ.rows && image.cols >= templ.cols);
+    KX_Assert(mask.size == templ.size && mask.channels() == templ.channels());
+    KX_Assert(mask.depth() == KX_8U || mask.depth() == KX_32F);
+
+    image = asFloat(image);
+    templ = asFloat(templ);
+    if (mask.depth() == KX_8U) {
+        Mat isSet;
+        compare(mask, 0, isSet, CMP_NE);
+        mask = asFloat(isSet);
+    }
+    const Mat squaredMask = mask.mul(mask), squaredImage = image.mul(image), maskedTempl = templ.mul(mask);
+    const Statistics statistics(maskedTempl);
+    const double templSquares = statistics.meanSquare / statistics.inverseArea;
+
+    Mat result = createResult(_result, image, templ), corr;
+    if (method == TM_SQDIFF) {
+        correlateInside(image, templ.mul(squaredMask), corr);
+        correlateInside(squaredImage, mask, result);
+        scaleAdd(corr, -2, result, result);
+        add(result, Scalar(templSquares), result);
+    } else if (templSquares < DBL_EPSILON) {
+        result = Scalar(1);
+    } else {
+        correlateInside(squaredImage, squaredMask, corr);
+        correlateInside(image, maskedTempl, result);
+        sqrt(corr, corr);
+        divide(1, corr, corr);
+        multiply(result, corr, result);
+        result.convertTo(result, KX_32F, 1 / std::sqrt(templSquares));
+    }
+}
+
+}  // namespace
+
+void matchTemplate(InputArray _image, InputArray _templ, OutputArray _result, int method, InputArray mask) {
+    Mat image = _image.getMat(), templ = _templ.getMat();
+    if (!mask.empty()) return matchTemplateMask(image, templ, _result, method, mask.getMat());
+    requireTemplate(image, templ, method, __func__);
+    if (image.rows < templ.rows || image.cols < templ.cols) {
+        KX_Check(image.rows <= templ.rows && image.cols <= templ.cols,
+                 "_img.size().height <= _templ.size().height && _img.size().width <= _templ.size().width");
+        std::swap(image, templ);
+    }
+    if (method == TM_CCORR) {
+        Mat result = createResult(_result, image, templ);
+        return correlateInside(image, templ, result);
+    }
+    KX_Assert(image.channels() <= 4);
+    const Statistics statistics(templ);
+    Mat result = createResult(_result, image, templ);
+    if (method == TM_CCOEFF_NORMED && statistics.isFlat()) return void(result = Scalar(1));
+    correlateInside(image, templ, result);
+    Scores scores(image, templ, statistics, method);
+    for (int y = 0; y < result.rows; y++) scores.finish(result.ptr<float>(y), y, result.cols);
+}
+
+}  // namespace kx
