@@ -63,7 +63,7 @@ TEST(Remap, WeightedSums) {
                                                     << cn << " channels, border " << borderType);
                     Mat bytes = noise({size.height + 2, size.width + 2}, KX_8UC(cn)), src, padded, numbers, dst;
                     inner(bytes).convertTo(src, depth, 1, depth == KX_16S ? -100 : 0);
-                    const Mat map = randomMap(Size(301, 9), size, margin);
+                    const Mat map = randomMap(Size(cn == 3 ? 320 : 301, 9), size, margin);
                     copyMakeBorder(src, padded, far, far, far, far, borderType, value);
                     padded.convertTo(numbers, KX_64F);
                     remap(src, dst, map, noArray(), interpolation, borderType, value);

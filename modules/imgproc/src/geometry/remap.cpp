@@ -37,14 +37,12 @@ void remap(InputArray _src, OutputArray _dst, InputArray _map1, InputArray _map2
 
     Mat dst = createSampled(_dst, map1.size(), src.type(), borderType, {&src, &map1, &map2});
     const Sampler sampler(src, interpolation, borderType, borderValue);
-    constexpr int most = 256;
-    ushort fractions[most] = {};
-    Place places[most];
-    forStretches(dst.size(), most, [&](int x, int y, int n) {
+    ushort fractions[longestStretch] = {};
+    Place places[longestStretch];
+    forStretches(dst.size(), longestStretch, [&](int x, int y, int n) {
         const Place* from = places;
         if (!isFixed) {
-            const float* const p = map1.ptr<float>(y, x);
-            toPlaces(p, isPlanar ? map2.ptr<float>(y, x) : p + 1, isPlanar ? 1 : 2, n, places,
+            toPlaces(map1.ptr<float>(y, x), isPlanar ? map2.ptr<float>(y, x) : nullptr, n, places,
                      sampler.takesFractions ? fractions : nullptr);
         } else {
             from = map1.ptr<Place>(y, x);
@@ -90,7 +88,7 @@ void convertMaps(InputArray _map1, InputArray _map2, OutputArray _dstmap1, Outpu
             if (toFixed) {
                 auto* const dstPlaces = reinterpret_cast<Place*>(data[2]);
                 auto* const dstFractions = reinterpret_cast<ushort*>(data[3]);
-                if (!fromFixed) return toPlaces(x, y, stride, n, dstPlaces, dstFractions);
+                if (!fromFixed) return toPlaces(x, fromPlanes ? y : nullptr, n, dstPlaces, dstFractions);
                 std::copy(places, places + n, dstPlaces);
                 if (fractions)
                     std::copy(fractions, fractions + n, dstFractions);

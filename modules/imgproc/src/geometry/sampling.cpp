@@ -118,14 +118,14 @@ void interpolate(const Sampler& s, const Place* places, const ushort* fractions,
 }
 
 template <int taps>
-constexpr auto interpolators = byDepth([]<class T>() -> decltype(Sampler::kernel) {
+constexpr auto interpolators = byDepth([]<class T>() -> SampleFunc {
     if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
         return nullptr;
     else
         return interpolate<T, taps>;
 });
 
-decltype(Sampler::kernel) interpolator(int interpolation, int depth) {
+SampleFunc interpolator(int interpolation, int depth) {
     if (depth >= KX_16F) return nullptr;
     return interpolation == INTER_CUBIC      ? interpolators<4>[depth]
            : interpolation == INTER_LANCZOS4 ? interpolators<8>[depth]
@@ -163,10 +163,11 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
       channels(src.channels()),
       borderType(borderType_),
       takesFractions(interpolation != INTER_NEAREST) {
-    if (takesFractions)
-        kernel = interpolator(interpolation, src.depth());
-    else
-        kernel = withElementSize(elemSize, [](auto size) { return nearest<size>; });
+    general = takesFractions ? interpolator(interpolation, src.depth())
+                             : withElementSize(elemSize, [](auto size) { return nearest<size>; });
+    const bool isBilinear = interpolation == INTER_LINEAR || interpolation == INTER_AREA;
+    const SampleFunc fast = isBilinear && src.depth() == KX_8U ? byteSampler(*this) : nullptr;
+    kernel = fast ? fast : general;
     scalarToRawData(borderValue, border, KX_MAKETYPE(src.depth(), 4), channels);
 }
 
@@ -177,24 +178,25 @@ Mat createSampled(OutputArray _dst, Size size, int type, int borderType, Inputs 
     return dst;
 }
 
-void toPlaces(const float* x, const float* y, int stride, int n, Place* places, ushort* fractions) {
-    const auto round = [](float v) {  // a comparison with NaN is false
-        v = v < 2147483520.f ? v : 2147483520.f;
-        return detail::nearestInt(v > -2147483648.f ? v : -2147483648.f);
-    };
-    const auto convert = [=](auto stride) {
-        if (!fractions) {
-            for (int i = 0; i < n; i++)
-                places[i] = {saturate_cast<short>(round(x[i * stride])), saturate_cast<short>(round(y[i * stride]))};
-            return;
-        }
-        for (int i = 0; i < n; i++) {
-            const int fx = round(x[i * stride] * 32), fy = round(y[i * stride] * 32);
-            places[i] = {saturate_cast<short>(fx >> 5), saturate_cast<short>(fy >> 5)};
-            fractions[i] = static_cast<ushort>((fy & 31) * 32 + (fx & 31));
-        }
-    };
-    stride == 1 ? convert(std::integral_constant<int, 1>()) : convert(std::integral_constant<int, 2>());
+void toPlaces(const float* x, const float* y, int n, Place* places, ushort* fractions) {
+    using namespace simd;
+    const f32x8 scale = splat<f32x8>(fractions ? 32 : 1), farthest = splat<f32x8>(2147483520.f);
+    const auto round = [=](f32x8 v) { return roundToInt(min(v * scale, farthest)); };  // min gives `farthest` for NaN
+    const int whole = n - n % placeStep;
+    if (y)
+        findPlaces(whole, places, fractions, [=](int i) { return toPairs(round(loadHalves<f32x8>(x + i, y + i))); });
+    else
+        findPlaces(whole, places, fractions, [=](int i) { return round(load<f32x8>(x + 2 * i)); });
+    if (whole == n) return;
+
+    float lastX[2 * placeStep] = {}, lastY[placeStep] = {};
+    Place lastPlaces[placeStep];
+    ushort lastFractions[placeStep];
+    std::copy(x + whole * (y ? 1 : 2), x + n * (y ? 1 : 2), lastX);
+    if (y) std::copy(y + whole, y + n, lastY);
+    toPlaces(lastX, y ? lastY : nullptr, placeStep, lastPlaces, fractions ? lastFractions : nullptr);
+    std::copy(lastPlaces, lastPlaces + n - whole, places + whole);
+    if (fractions) std::copy(lastFractions, lastFractions + n - whole, fractions + whole);
 }
 
 }  // namespace kx

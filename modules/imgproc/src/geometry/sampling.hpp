@@ -1,22 +1,21 @@
 // Pixels from between the pixels of an image: the road that `remap` and every warp take.
 //
-// Whoever warps tells for each output pixel a place in the source, to 1/32 pixel: the whole column and row as a Place,
-// and the fractions as fy * 32 + fx. A place is clamped to 16 bits, which lies outside of every image allowed here.
+// Whoever warps tells for each output pixel the place in the source that it comes from.
 #pragma once
 
 #include <algorithm>
 
 #include "core/src/arrays/outputs.hpp"
+#include "imgproc/src/geometry/places.hpp"
 #include "kestrix2/core/copy.hpp"
 
 namespace kx {
 
-struct Place {
-    short x, y;
-};
-
 // What is asked of a source, in the name of `remap`. `dst` is the size of the result.
 void requireSampling(const Mat& src, Size dst, int interpolation, int borderType);
+
+class Sampler;
+using SampleFunc = void (*)(const Sampler&, const Place*, const ushort*, int, uchar*);
 
 // Finds pixels of an image by one kind of interpolation, with one border. The image must outlive it.
 class Sampler {
@@ -34,16 +33,20 @@ public:
     size_t step, elemSize;
     int width, height, channels;
     int borderType;
-    bool takesFractions;  // else the places are those of the nearest pixels
-    void (*kernel)(const Sampler&, const Place*, const ushort*, int, uchar*);
+    bool takesFractions;                                       // else the places are those of the nearest pixels
+    SampleFunc kernel, general;                                // the latter takes any place in any image
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
 };
+
+// The kernel for bilinear interpolation between bytes of this image, if there is one.
+SampleFunc byteSampler(const Sampler& sampler);
 
 // An output for pixels from a Sampler: what a transparent border leaves out of a new array is 0.
 Mat createSampled(OutputArray dst, Size size, int type, int borderType, Inputs inputs);
 
 // Calls f(x, y, n) for stretches of the rows of an output, up to `most` pixels long. They come block by block, so that
 // source pixels are still in the cache when the next row needs them.
+constexpr int longestStretch = 1024;
 template <class F>
 void forStretches(Size size, int most, F f) {
     constexpr int rows = 64;
@@ -51,9 +54,5 @@ void forStretches(Size size, int most, F f) {
         for (int x = 0; x < size.width; x += most)
             for (int y = top; y < std::min(top + rows, size.height); y++) f(x, y, std::min(most, size.width - x));
 }
-
-// Places from coordinates, `stride` floats apart: rounded to 1/32 pixel, or to whole pixels if `fractions` is null.
-// Halves go to the even side. NaN is outside.
-void toPlaces(const float* x, const float* y, int stride, int n, Place* places, ushort* fractions);
 
 }  // namespace kx

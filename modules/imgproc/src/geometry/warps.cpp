@@ -12,35 +12,33 @@ namespace kx {
 
 namespace {
 
-// Pixels whose places are found at once.
-constexpr int most = 256;
-
 // Places in 1/1024 pixel are sums of a term of the column and one of the row. They are rounded to 1/32 pixel or to
 // whole pixels, halves upwards. Sums of an int are fast, sums of an int64 never overflow.
 template <class Sum>
 void sampleAffine(const Sampler& sampler, Mat& dst, const double* m) {
     const auto fixed = [](double v) { return saturate_cast<Sum>(std::min(std::max(v * 1024, -0x1p60), 0x1p60)); };
-    AutoBuffer<Sum> columns(2 * size_t(dst.cols));
-    Sum *const dx = columns.data(), *const dy = dx + dst.cols;
+    AutoBuffer<Sum> columns(2 * (size_t(dst.cols) + placeStep));
+    std::fill_n(columns.data(), columns.size(), 0);
     for (int x = 0; x < dst.cols; x++) {
-        dx[x] = fixed(m[0] * x);
-        dy[x] = fixed(m[3] * x);
+        columns[2 * x] = fixed(m[0] * x);
+        columns[2 * x + 1] = fixed(m[3] * x);
     }
-    forStretches(dst.size(), most, [&](int left, int y, int n) {
-        Place places[most];
-        ushort fractions[most];
-        const Sum half = sampler.takesFractions ? 16 : 512;
-        const Sum rx = fixed(m[1] * y + m[2]) + half, ry = fixed(m[4] * y + m[5]) + half;
-        const Sum *const cx = dx + left, *const cy = dy + left;
-        if (sampler.takesFractions)
-            for (int i = 0; i < n; i++) {
-                const Sum x = (rx + cx[i]) >> 5, y = (ry + cy[i]) >> 5;
-                places[i] = {saturate_cast<short>(x >> 5), saturate_cast<short>(y >> 5)};
-                fractions[i] = static_cast<ushort>((y & 31) * 32 + (x & 31));
+    const int shift = sampler.takesFractions ? 5 : 10;
+    forStretches(dst.size(), longestStretch, [&](int left, int y, int n) {
+        Place places[longestStretch];
+        ushort fractions[longestStretch];
+        const Sum half = Sum(1) << (shift - 1), x0 = fixed(m[1] * y + m[2]) + half, y0 = fixed(m[4] * y + m[5]) + half;
+        const Sum row[] = {x0, y0, x0, y0, x0, y0, x0, y0};
+        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [&](int i) {
+            const Sum* const column = columns.data() + 2 * (left + i);
+            if constexpr (sizeof(Sum) == sizeof(int)) {
+                return (simd::load<simd::s32x8>(column) + simd::load<simd::s32x8>(row)) >> shift;
+            } else {
+                int sums[8];
+                for (int k = 0; k < 8; k++) sums[k] = saturate_cast<int>((column[k] + row[k]) >> shift);
+                return simd::load<simd::s32x8>(sums);
             }
-        else
-            for (int i = 0; i < n; i++)
-                places[i] = {saturate_cast<short>((rx + cx[i]) >> 10), saturate_cast<short>((ry + cy[i]) >> 10)};
+        });
         sampler(places, fractions, n, dst.ptr(y, left));
     });
 }
@@ -53,31 +51,25 @@ bool staysNear(const double* m, Size size) {
     return farthest(m) < 2e6 && farthest(m + 3) < 2e6;
 }
 
-// The terms of a row are summed up where a stretch begins: its length decides about the last bits.
-int perspectiveStretch(Size size) {
-    const int height = std::min(16, size.height);
-    return std::min(1024 / height, size.width);
-}
+// The terms of a row are summed up anew where a stretch begins: its length decides about the last bits.
+int perspectiveStretch(Size size) { return std::min(longestStretch / std::min(16, size.height), size.width); }
 
 void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
-    const double unit = sampler.takesFractions ? 32 : 1;
-    const int stretch = perspectiveStretch(dst.size());
-    forStretches(dst.size(), stretch, [&](int left, int y, int n) {
-        Place places[1024];
-        ushort fractions[1024];
-        const double x0 = m[0] * left + m[1] * y + m[2], y0 = m[3] * left + m[4] * y + m[5];
-        const double w0 = m[6] * left + m[7] * y + m[8];
-        const auto round = [](double v) {  // NaN is outside
-            v = v < 2147483647.0 ? v : 2147483647.0;
-            return detail::nearestInt(v > -2147483648.0 ? v : -2147483648.0);
+    using namespace simd;
+    const f64x4 unit = splat<f64x4>(sampler.takesFractions ? 32 : 1), farthest = splat<f64x4>(2147483647);
+    forStretches(dst.size(), perspectiveStretch(dst.size()), [&](int left, int y, int n) {
+        Place places[longestStretch + placeStep];
+        ushort fractions[longestStretch + placeStep];
+        const auto sums = [=](const double* row, f64x4 columns) {
+            return splat<f64x4>(row[0] * left + row[1] * y + row[2]) + splat<f64x4>(row[0]) * columns;
         };
-        const int shift = sampler.takesFractions ? 5 : 0;
-        for (int i = 0; i < n; i++) {
-            const double divisor = w0 + m[6] * i, w = divisor != 0 ? unit / divisor : 0;
-            const int x = round((x0 + m[0] * i) * w), y = round((y0 + m[3] * i) * w);
-            places[i] = {saturate_cast<short>(x >> shift), saturate_cast<short>(y >> shift)};
-            fractions[i] = static_cast<ushort>((y & 31) * 32 + (x & 31));
-        }
+        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [=](int i) {
+            constexpr double first[] = {0, 1, 2, 3};
+            const f64x4 columns = load<f64x4>(first) + splat<f64x4>(i), divisor = sums(m + 6, columns);
+            const f64x4 w = as<f64x4>(as<s64x4>(unit / divisor) & (divisor != f64x4{}));
+            const auto place = [=](const double* row) { return min(sums(row, columns) * w, farthest); };  // also of NaN
+            return toPairs(roundToInt<Halves::ToEven>(place(m), place(m + 3)));
+        });
         sampler(places, fractions, n, dst.ptr(y, left));
     });
 }

@@ -1,0 +1,194 @@
+// Bilinear interpolation between bytes, the most frequent one, 64 pixels at a time.
+//
+// With fractions of 1/32 the weights of 2 x 2 pixels are products of 5-bit numbers, and everything fits 16 bits: a
+// multiply-add of neighbouring bytes blends along a row, then `upper + ((lower - upper) * fy >> 5)` between two rows.
+// This is the rounded weighted sum, exactly.
+#include <cstring>
+
+#include "core/src/copying/copy.hpp"
+#include "core/src/numbers/simd.hpp"
+#include "imgproc/src/geometry/sampling.hpp"
+
+namespace kx {
+
+namespace {
+
+using namespace simd;
+
+constexpr int block = 64;
+
+// Calls f(begin, end) for the runs of ones in a word.
+template <class F>
+void forOnes(uint64_t word, F f) {
+    while (word) {
+        const int begin = std::countr_zero(word), end = begin + std::countr_one(word >> begin);
+        f(begin, end);
+        word = end < 64 ? word >> end << end : 0;
+    }
+}
+
+// The factors of fractions: for both pixels of a row, and for the step from one row to the next.
+struct Factors {
+    KX_SIMD_INLINE explicit Factors(const ushort* fractions) {
+        const u16x16 f = load<u16x16>(fractions), fx = f & splat<u16x16>(31);
+        row = as<s8x32>((fx << 8) - fx + splat<u16x16>(32));
+        step = as<s16x16>((f & splat<u16x16>(31 << 5)) << 4);
+    }
+
+    s8x32 row;
+    s16x16 step;
+};
+
+// Pixels from what was blended along two rows.
+KX_SIMD_INLINE s16x16 blend(s16x16 upper, s16x16 lower, s16x16 step) {
+    return (upper + mulHigh((lower - upper) << 2, step) + splat<s16x16>(16)) >> 5;
+}
+
+KX_SIMD_INLINE void storeBytes(uchar* dst, s16x16 v) {
+    const u8x32 bytes = narrow<u8x32>(v, v);
+    std::memcpy(dst, &bytes, 16);
+}
+
+// Both coordinates of eight places up to these limits. Below zero nothing is.
+KX_SIMD_INLINE s16x16 upTo(u16x16 pairs, int x, int y) {
+    return min(pairs, as<u16x16>(splat<u32x8>(uint32_t(y) << 16 | uint32_t(x)))) == pairs;
+}
+
+// Pixels whose neighbours are loaded one by one. Places that are not inside give anything.
+template <int cn>
+KX_SIMD_INLINE void blendSingly(const Sampler& s, const s32x8 (&places)[2], const s32x8 (&inside)[2],
+                                const ushort* fractions, uchar* dst) {
+    int at[16];
+    unrolled<2>([&](auto k) {
+        const s32x8 x = places[k] << 16 >> 16, y = places[k] >> 16;
+        store(at + 8 * k, (y * splat<s32x8>(int(s.step)) + x * splat<s32x8>(cn)) & inside[k]);
+    });
+    const uchar *const data = s.data, *const below = data + s.step;
+    const Factors f(fractions);
+    if constexpr (cn == 1) {
+        const u16x16 upper = gather<u16x16>([&](int i) { return data + at[i]; });
+        const u16x16 lower = gather<u16x16>([&](int i) { return below + at[i]; });
+        const s16x16 v = blend(mulAddPairs(as<u8x32>(upper), f.row), mulAddPairs(as<u8x32>(lower), f.row), f.step);
+        storeBytes(dst, v);
+    } else {
+        // The 8 bytes of two neighbours become pairs, channel by channel. The factors of a pixel serve all of them.
+        constexpr uint8_t pairs3[16] = {0, 3, 1, 4, 2, 5, 0, 0, 8, 11, 9, 12, 10, 13, 8, 8};
+        constexpr uint8_t pairs4[16] = {0, 4, 1, 5, 2, 6, 3, 7, 8, 12, 9, 13, 10, 14, 11, 15};
+        constexpr uint8_t spread[32] = {0, 1, 0, 1, 0, 1, 0, 1, 2, 3, 2, 3, 2, 3, 2, 3,
+                                        4, 5, 4, 5, 4, 5, 4, 5, 6, 7, 6, 7, 6, 7, 6, 7};
+        constexpr uint8_t joined[16] = {0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, 128, 128, 128, 128};
+        const uint8_t* const pairs = cn == 3 ? pairs3 : pairs4;
+        const u8x32 order = loadHalves<u8x32>(pairs, pairs), each4 = load<u8x32>(spread);
+        ushort rows[16], steps[16];
+        store(rows, f.row);
+        store(steps, f.step);
+        const auto factors = [&](const ushort* p) {
+            return shuffleBytes(as<u8x32>(splat<u64x4>(loadRegister<uint64_t>(p))), each4);
+        };
+        s16x16 v[4];
+        unrolled<4>([&](auto k) {
+            const s8x32 row = as<s8x32>(factors(rows + 4 * k));
+            const auto blendRow = [&](const uchar* p) {
+                const u64x4 pixels = gather<u64x4>([&](int i) { return p + at[4 * k + i]; });
+                return mulAddPairs(shuffleBytes(as<u8x32>(pixels), order), row);
+            };
+            v[k] = blend(blendRow(data), blendRow(below), as<s16x16>(factors(steps + 4 * k)));
+        });
+        unrolled<2>([&](auto k) {
+            const u8x32 pixels = narrow<u8x32>(v[2 * k], v[2 * k + 1]);
+            if constexpr (cn == 4)
+                store(dst + 32 * k, pixels);
+            else  // four bytes too many, which the next pixels replace
+                storeHalves(dst + 24 * k, dst + 24 * k + 12, shuffleBytes(pixels, loadHalves<u8x32>(joined, joined)));
+        });
+    }
+}
+
+// Pixels of one channel along a gentle slope: eight and their neighbours lie in four rows of 16 bytes. Returns whether
+// they do, and these rows in the source.
+KX_SIMD_INLINE bool blendWindows(const Sampler& s, const Place* places, const ushort* fractions, uchar* dst) {
+    const uchar* windows[2];
+    s16x16 offsets[2], fits = splat<s16x16>(-1);
+    unrolled<2>([&](auto k) {
+        const Place* const p = places + 8 * k;
+        const auto all = [](const Place& place) { return as<s16x16>(splat<s32x8>(loadRegister<int>(&place))); };
+        const s16x16 corner = min(all(p[0]), all(p[7]));
+        offsets[k] = load<s16x16>(p) - corner;
+        fits &= upTo(as<u16x16>(corner), s.width - 16, s.height - 4) & upTo(as<u16x16>(offsets[k]), 14, 2);
+        windows[k] = s.data + uint16_t(corner[1]) * s.step + uint16_t(corner[0]);
+    });
+    if (bits(as<s8x32>(fits)) != ~0u) return false;
+
+    constexpr uint8_t twice[16] = {0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14};
+    const u8x32 xy = narrow<u8x32>(offsets[0], offsets[1]);
+    const u8x32 pairs = shuffleBytes(xy, loadHalves<u8x32>(twice, twice)) + as<u8x32>(splat<u16x16>(256));
+    const Factors f(fractions);
+    s16x16 rows[4];
+    unrolled<4>([&](auto k) {
+        const u8x32 window = loadHalves<u8x32>(windows[0] + k * s.step, windows[1] + k * s.step);
+        rows[k] = mulAddPairs(shuffleBytes(window, pairs), f.row);
+    });
+    const s16x16 y = as<s16x16>(as<u16x16>(xy) >> 8), isFirst = y == s16x16{}, isLast = y == splat<s16x16>(2);
+    const s16x16 upper = select(isFirst, rows[0], select(isLast, rows[2], rows[1]));
+    const s16x16 lower = select(isFirst, rows[1], select(isLast, rows[3], rows[2]));
+    storeBytes(dst, blend(upper, lower, f.step));
+    return true;
+}
+
+template <int cn>
+void sampleBytes(const Sampler& s, const Place* places, const ushort* fractions, int n, uchar* dst) {
+    // Inside are places whose neighbours can be loaded at once: 8 bytes, if there is more than one channel.
+    const int lastX = s.width - (cn == 3 ? 3 : 2), lastY = s.height - 2;
+    const bool hasWindows = cn == 1 && s.width >= 16 && s.height >= 4;
+    Place lastPlaces[block];
+    ushort lastFractions[block];
+    uchar line[block * cn + 16];
+    for (; n > 0; n -= block, places += block, fractions += block, dst += block * cn) {
+        const int count = std::min(n, block);
+        if (count < block) {
+            std::fill(std::copy(places, places + count, lastPlaces), lastPlaces + block, Place{-1, -1});
+            std::copy(fractions, fractions + count, lastFractions);
+            places = lastPlaces;
+            fractions = lastFractions;
+        }
+        uchar* const out = cn == 3 || count < block || s.borderType == BORDER_TRANSPARENT ? line : dst;
+        uint64_t outside = 0, far = 0;
+        for (int i = 0; i < count; i += 16) {
+            if (hasWindows && blendWindows(s, places + i, fractions + i, out + i)) continue;
+            s32x8 p[2], isInside[2], isNear[2];
+            unrolled<2>([&](auto k) {
+                const auto both = [](s16x16 v) { return as<s32x8>(v) == splat<s32x8>(-1); };
+                const u16x16 pairs = load<u16x16>(places + i + 8 * k);
+                p[k] = as<s32x8>(pairs);
+                isInside[k] = both(upTo(pairs, lastX, lastY));
+                isNear[k] = both(upTo(pairs + splat<u16x16>(1), s.width, s.height));
+            });
+            if (any(isInside[0] | isInside[1])) blendSingly<cn>(s, p, isInside, fractions + i, out + i * cn);
+            outside |= uint64_t(bits(~narrow<s16x16>(isInside[0], isInside[1]))) << i;
+            far |= uint64_t(bits(~narrow<s16x16>(isNear[0], isNear[1]))) << i;
+        }
+        if (outside) {
+            const uint64_t wanted = ~uint64_t(0) >> (block - count);
+            if (s.borderType != BORDER_CONSTANT) far = 0;
+            forOnes(far & wanted,
+                    [&](int begin, int end) { fillRows(s.border, cn, out + begin * cn, 0, end - begin, 1); });
+            forOnes(outside & ~far & wanted, [&](int begin, int end) {
+                if (s.borderType == BORDER_TRANSPARENT) std::copy(dst + begin * cn, dst + end * cn, out + begin * cn);
+                s.general(s, places + begin, fractions + begin, end - begin, out + begin * cn);
+            });
+        }
+        if (out == line) std::memcpy(dst, line, count * cn);
+    }
+}
+
+}  // namespace
+
+SampleFunc byteSampler(const Sampler& s) {
+    if (s.height * s.step > INT_MAX || s.width < 3 || s.height < 2) return nullptr;
+    return s.channels == 1   ? sampleBytes<1>
+           : s.channels == 3 ? sampleBytes<3>
+           : s.channels == 4 ? sampleBytes<4>
+                             : nullptr;
+}
+
+}  // namespace kx
