@@ -90,8 +90,9 @@ void checkProduct(int type, int rows, int cols, int length) {
         Mat D;
         gemm(A, B, 1.5, noArray(), 0, D, flags);
         EXPECT_TRUE(same(D, multiplied<T>(A, B, 1.5, Mat(), 0, flags)));
-        gemm(A, B, 0.3f, C, -2, D, flags);
-        EXPECT_TRUE(same(D, multiplied<T>(A, B, 0.3f, C, -2, flags)));
+        gemm(A, B, 0.3, C, -0.7, D, flags);
+        const bool isSingle = KX_MAT_DEPTH(type) == KX_32F;
+        EXPECT_TRUE(same(D, multiplied<T>(A, B, isSingle ? 0.3f : 0.3, C, isSingle ? -0.7f : -0.7, flags)));
     }
 }
 

@@ -4,12 +4,11 @@
 #include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/tables.hpp"
+#include "core/src/linear_algebra/tiles.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
-#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
@@ -31,24 +30,22 @@ double dotInFours(const A* a, const B* b, int n) {
     return sum;
 }
 
-// The upper triangle of scale * m' * m, and of scale * m * m'.
+// scale * m' * m, or with `ata` false the other order. The sums of large matrices are those of `gemm`.
 template <class T>
-void multiplyColumns(const Mat& m, Mat& dst, double scale) {
-    for (int i = 0; i < m.cols; i++)
-        for (int j = i; j < m.cols; j++) {
-            double sum = 0;
-            for (int k = 0; k < m.rows; k++) {
-                const T* const row = m.ptr<T>(k);
-                sum = std::fma(static_cast<double>(row[i]), static_cast<double>(row[j]), sum);
-            }
-            dst.at<T>(i, j) = static_cast<T>(sum * scale);
-        }
-}
-template <class T>
-void multiplyRows(const Mat& m, Mat& dst, double scale) {
-    for (int i = 0; i < m.rows; i++)
-        for (int j = i; j < m.rows; j++)
-            dst.at<T>(i, j) = static_cast<T>(dotInFours(m.ptr<T>(i), m.ptr<T>(j), m.cols) * scale);
+void multiplyByItself(const Mat& m, bool ata, double scale, bool isLarge, Mat& dst) {
+    const int n = dst.rows, length = ata ? m.rows : m.cols;
+    const Lines lines = {m.data, n, m.step[ata], m.step[!ata]};
+    if (isLarge) scale = static_cast<T>(scale);
+    const auto multiply = [&]<class Tile>(Tile) {
+        const auto store = [&](int i0, int j0, const double* sums) {
+            for (int i = i0; i < std::min(i0 + Tile::rows, n); i++, sums += Tile::cols)
+                for (int j = std::max(i, j0); j < std::min(j0 + Tile::cols, n); j++)
+                    dst.at<T>(i, j) = static_cast<T>(sums[j - j0] * scale);
+        };
+        multiplyLines<Tile, T>(lines, lines, orderOfTerms(n, n, length, isLarge && !ata), store, true);
+    };
+    ata || isLarge ? multiply(RealTile()) : multiply(GroupingTile());
+    completeSymm(dst);
 }
 
 // The source in the type of the result, less `delta`, which may be a row, a column or one number for all.
@@ -88,13 +85,8 @@ void mulTransposed(InputArray _src, OutputArray _dst, bool ata, InputArray _delt
         return;
     }
     const Mat m = difference(src, delta, ddepth);
-    if (sdepth == ddepth && std::min(m.rows, m.cols) >= 100)
-        return gemm(m, m, scale, noArray(), 0, dst, ata ? GEMM_1_T : GEMM_2_T);
-    if (ata)
-        (ddepth == KX_32F ? multiplyColumns<float> : multiplyColumns<double>)(m, dst, scale);
-    else
-        (ddepth == KX_32F ? multiplyRows<float> : multiplyRows<double>)(m, dst, scale);
-    completeSymm(dst);
+    const bool isLarge = sdepth == ddepth && std::min(m.rows, m.cols) >= 100;
+    (ddepth == KX_32F ? multiplyByItself<float> : multiplyByItself<double>)(m, ata, scale, isLarge, dst);
 }
 
 // ---- Covariance ----

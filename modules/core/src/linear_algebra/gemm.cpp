@@ -1,99 +1,207 @@
-// The general matrix product.
+// The general matrix product, D = alpha * A * B + beta * C.
 //
 // An element is a sum in double precision, scaled and then rounded once. The order of its terms is part of the result.
-#include <complex>
+#include <utility>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/linear_algebra/tiles.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
 
 namespace kx {
 
 namespace {
 
-using Complex = std::complex<double>;
+// Partial sums take a term in turn; the first one also takes those that are left.
+constexpr int partialSums = 4, longestInFour = 10000;
 
-// Element (i, j) of an operand lies at i * step[0] + j * step[1].
-struct Operand {
-    const uchar* data;
-    size_t step[2];
-    Operand(const Mat& m, bool transposed) : data(m.data), step{m.step[transposed], m.step[!transposed]} {}
-    template <class T>
-    T at(int i, int j) const {
-        return *reinterpret_cast<const T*>(data + i * step[0] + j * step[1]);
+}  // namespace
+
+// Where the terms lie along the rows of B there are partial sums. Long ones are cut into blocks, in each of which the
+// first partial sum goes on from the block before.
+std::vector<Terms> orderOfTerms(int rows, int cols, int length, bool alongRows) {
+    std::vector<Terms> order;
+    const auto add = [&](Terms::Use use, int first, int step, int count) {
+        if (count > 0) order.push_back({order.empty() ? Terms::Start : use, first, step, count});
+    };
+    if (!alongRows) {
+        constexpr int cached = 256;
+        for (int k = 0; k < length; k += cached) add(Terms::Join, k, 1, std::min(cached, length - k));
+        return order;
     }
-};
-
-// A sum is cut into blocks of about this length. In each, partial sums take a term in turn; the first one goes on from
-// the block before and takes what is left of the last round.
-struct Order {
-    int block, partialSums;
-};
-
-Order orderOf(int rows, int cols, int length, bool alongRows) {
     const int most = 16384 / std::min(std::max(rows, cols), 128);
-    if (!alongRows) return {length, 1};
-    if (length <= most || (std::min(rows, cols) <= 64 && length <= 10000)) return {length, 4};
-    return {most, 2};
-}
-
-template <class S>
-S mulAdd(S a, S b, S sum) {
-    return std::fma(a, b, sum);
-}
-Complex mulAdd(Complex a, Complex b, Complex sum) {
-    return sum + Complex(std::fma(a.real(), b.real(), -(a.imag() * b.imag())),
-                         std::fma(a.real(), b.imag(), a.imag() * b.real()));
-}
-
-template <class T, class Sum>
-Sum sumOf(const Operand& a, const Operand& b, int i, int j, int length, Order order) {
-    Sum sum = 0;
+    const bool isWhole = length <= most || (std::min(rows, cols) <= 64 && length <= longestInFour);
+    const int sums = isWhole ? partialSums : 2;
     for (int k = 0, end; k < length; k = end) {
-        end = k + order.block;
-        if (8 * int64(end) + order.block > 8 * int64(length)) end = length;  // takes in a short rest
-        const int start = k, whole = end - (end - start) % order.partialSums;
-        Sum part[4] = {sum};
-        for (; k < end; k++) {
-            Sum& s = part[k < whole ? (k - start) % order.partialSums : 0];
-            s = mulAdd(static_cast<Sum>(a.at<T>(i, k)), static_cast<Sum>(b.at<T>(k, j)), s);
-        }
-        sum = part[0];
-        for (int p = 1; p < order.partialSums; p++) sum += part[p];
+        end = k + most;
+        if (isWhole || 8 * int64(end) + most > 8 * int64(length)) end = length;  // takes in a short rest
+        const int rounds = (end - k) / sums;
+        add(Terms::Join, k, sums, rounds);
+        add(Terms::Join, k + rounds * sums, 1, end - k - rounds * sums);
+        for (int i = 1; i < sums; i++) add(Terms::Apart, k + i, sums, rounds);
     }
-    return sum;
+    return order;
 }
 
-// D = alpha * A * B + beta * C
-template <class T, class Sum>
-void product(const Operand& a, const Operand& b, int length, Order order, double alpha, const Operand& c, double beta,
-             Mat& d) {
-    using Wide = std::conditional_t<std::is_floating_point_v<T>, double, Complex>;
-    for (int i = 0; i < d.rows; i++)
-        for (int j = 0; j < d.cols; j++) {
-            Wide v;
-            if (length == 1)
-                v = mulAdd(Wide(a.at<T>(i, 0)) * alpha, Wide(b.at<T>(0, j)), Wide());
-            else
-                v = Wide(sumOf<T, Sum>(a, b, i, j, length, order)) * alpha;
-            if (c.data) v += Wide(c.at<T>(i, j)) * beta;
-            d.at<T>(i, j) = static_cast<T>(v);
+namespace {
+
+// All sizes fit. D shares no memory with A or B, and with C only element by element.
+struct Product {
+    const Mat &A, &B, &C;
+    Mat& D;
+    double alpha, beta;
+    int flags;
+
+    // The lines that meet in the sums.
+    Lines rowsOfA() const { return linesOf(A, !(flags & GEMM_1_T)); }
+    Lines colsOfB() const { return linesOf(B, flags & GEMM_2_T); }
+
+    // Finishes n sums beside each other, from row i and column j on. Complex numbers come as two rows of parts.
+    template <class T, int parts>
+    void store(int i, int j, int n, const double* sums, int between = 0) const {
+        const bool transposed = flags & GEMM_3_T;
+        const size_t step = transposed ? C.step[0] / sizeof(T) : parts;
+        const T* c = !C.data ? nullptr : (transposed ? C.ptr<T>(j) + i * parts : C.ptr<T>(i) + j * parts);
+        T* d = D.ptr<T>(i) + j * parts;
+        for (int part = 0; part < parts; part++, sums += between, d++) {
+            if (!c) {
+                for (int k = 0; k < n; k++) d[k * parts] = static_cast<T>(sums[k] * alpha);
+            } else {
+                for (int k = 0; k < n; k++) d[k * parts] = static_cast<T>(sums[k] * alpha + c[k * step] * beta);
+                c++;
+            }
         }
+    }
+
+private:
+    static Lines linesOf(const Mat& m, bool rows) {
+        return {m.data, rows ? m.rows : m.cols, m.step[!rows], m.step[rows]};
+    }
+};
+
+// Short sums of rows that are no longer, or of columns: in the precision of the matrices, each from what it reads
+// first.
+template <class T, int K>
+void multiplyShort(const Product& p) {
+    const bool hasC = p.C.data;
+    const double beta = hasC ? p.beta : 0;
+    const auto sum = [](const T(&a)[K], const T(&b)[K]) {
+        T s = a[0] * b[0];
+        for (int k = 1; k < K; k++) s = std::fma(a[k], b[k], s);
+        return s;
+    };
+    const auto finish = [&](T s, T c) { return static_cast<T>(s * p.alpha + c * beta); };
+    T a[K][K];
+    if (p.D.cols == K) {
+        for (int k = 0; k < K; k++)
+            for (int j = 0; j < K; j++) a[j][k] = p.B.at<T>(k, j);
+        for (int i = 0; i < p.D.rows; i++) {
+            T row[K];
+            std::copy_n(p.A.ptr<T>(i), K, row);
+            for (int j = 0; j < K; j++) p.D.at<T>(i, j) = finish(sum(row, a[j]), hasC ? p.C.at<T>(i, j) : T(0));
+        }
+    } else {
+        for (int i = 0; i < K; i++) std::copy_n(p.A.ptr<T>(i), K, a[i]);
+        for (int j = 0; j < p.D.cols; j++) {
+            T col[K];
+            for (int k = 0; k < K; k++) col[k] = p.B.at<T>(k, j);
+            for (int i = 0; i < K; i++) p.D.at<T>(i, j) = finish(sum(a[i], col), hasC ? p.C.at<T>(i, j) : T(0));
+        }
+    }
 }
 
-// All sizes fit; D shares no memory with A or B, and with C only element by element.
-void multiply(const Mat& A, const Mat& B, double alpha, const Mat& C, double beta, Mat& D, int flags) {
-    if (D.empty()) return;
-    const int type = D.type(), length = flags & GEMM_1_T ? A.rows : A.cols;
-    // Short sums of single precision stay so.
-    const bool small = flags == 0 && 2 <= length && length <= 4 && (length == D.rows || length == D.cols);
-    const bool alongRows = flags & GEMM_2_T || (D.cols == 1 && B.isContinuous() && !small);
-    const auto kernel = type == KX_32FC1   ? small ? product<float, float> : product<float, double>
-                          : type == KX_64FC1 ? product<double, double>
-                        : type == KX_32FC2 ? product<std::complex<float>, Complex>
-                                           : product<Complex, Complex>;
-    kernel(Operand(A, flags & GEMM_1_T), Operand(B, flags & GEMM_2_T), length,
-           orderOf(D.rows, D.cols, length, alongRows), length ? alpha : 0, Operand(C, flags & GEMM_3_T), beta, D);
+// A column times a row: alpha joins the column.
+template <class T, int parts>
+void multiplyOuter(Product p) {
+    const double alpha = std::exchange(p.alpha, 1);
+    const Lines a = p.rowsOfA(), b = p.colsOfB();
+    constexpr int most = 64;
+    double products[parts][most];
+    for (int i = 0; i < a.count; i++) {
+        const T* const x = reinterpret_cast<const T*>(a.data + i * a.next);
+        const double re = x[0] * alpha, im = parts > 1 ? x[1] * alpha : 0;
+        for (int j = 0; j < b.count; j += most) {
+            const int n = std::min(most, b.count - j);
+            for (int k = 0; k < n; k++) {
+                const T* const y = reinterpret_cast<const T*>(b.data + (j + k) * b.next);
+                products[0][k] = parts > 1 ? std::fma(re, double(y[0]), -(im * y[1])) : re * y[0];
+                if (parts > 1) products[parts - 1][k] = std::fma(re, double(y[1]), im * y[0]);
+            }
+            p.store<T, parts>(i, j, n, products[0], most);
+        }
+    }
+}
+
+// One vector times many, their elements beside each other: the lanes are the partial sums.
+template <class T>
+void multiplyVector(const Product& p, int length) {
+    using namespace simd;
+    Lines many = p.rowsOfA(), one = p.colsOfB();
+    const bool toColumn = one.count == 1;
+    if (!toColumn) std::swap(many, one);
+    const T* const v = reinterpret_cast<const T*>(one.data);
+    const int whole = length - length % partialSums;
+    constexpr int together = 4;
+    for (int i = 0; i < many.count; i += together) {
+        const T* line[together];
+        for (int r = 0; r < together; r++)
+            line[r] = reinterpret_cast<const T*>(many.data + std::min(i + r, many.count - 1) * many.next);
+        f64x4 sum[together] = {};
+        for (int k = 0; k < whole; k += partialSums) {
+            const f64x4 x = loadAs<f64x4>(v + k);
+            unrolled<together>([&](auto r) { sum[r] = fma(loadAs<f64x4>(line[r] + k), x, sum[r]); });
+        }
+        double part[together][partialSums];
+        unrolled<together>([&](auto r) { simd::store(part[r], sum[r]); });
+        for (int r = 0; r < std::min(together, many.count - i); r++) {
+            double s = part[r][0];
+            for (int k = whole; k < length; k++) s = std::fma(double(line[r][k]), double(v[k]), s);
+            s = ((s + part[r][1]) + part[r][2]) + part[r][3];
+            toColumn ? p.store<T, 1>(i + r, 0, 1, &s) : p.store<T, 1>(0, i + r, 1, &s);
+        }
+    }
+}
+
+template <class Tile, class T>
+void multiply(const Product& p) {
+    constexpr int parts = Tile::parts;
+    const int length = p.flags & GEMM_1_T ? p.A.rows : p.A.cols;
+    if (length == 1) return multiplyOuter<T, parts>(p);
+    const Lines a = p.rowsOfA(), b = p.colsOfB();
+    const bool alongRows = p.flags & GEMM_2_T || (b.count == 1 && p.B.isContinuous());
+    if constexpr (parts == 1) {
+        if (p.flags == 0 && (length == a.count || length == b.count)) {
+            if (length == 2) return multiplyShort<T, 2>(p);
+            if (length == 3) return multiplyShort<T, 3>(p);
+            if (length == 4) return multiplyShort<T, 4>(p);
+        }
+        if (alongRows && std::min(a.count, b.count) == 1 && std::max(a.step, b.step) == sizeof(T) &&
+            length <= longestInFour)
+            return multiplyVector<T>(p, length);
+    }
+    multiplyLines<Tile, T>(a, b, orderOfTerms(a.count, b.count, length, alongRows),
+                           [&](int i, int j, const double* sums) {
+                               for (int r = 0; r < std::min(Tile::rows, a.count - i); r++)
+                                   p.store<T, parts>(i + r, j, std::min(Tile::cols, b.count - j),
+                                                     sums + r * parts * Tile::cols, Tile::cols);
+                           });
+}
+
+void multiply(const Product& p) {
+    const int type = p.D.type();
+    if (p.D.empty()) return;
+    if (p.A.empty()) {  // there are no terms
+        Mat c = p.C;
+        if (!c.data) c = Mat(p.D.size(), type, Scalar());
+        if (p.flags & GEMM_3_T) transpose(p.C, c);
+        return c.convertTo(p.D, type, p.beta);
+    }
+    const auto kernel = type == KX_32FC1   ? multiply<RealTile, float>
+                        : type == KX_64FC1 ? multiply<RealTile, double>
+                        : type == KX_32FC2 ? multiply<ComplexTile, float>
+                                           : multiply<ComplexTile, double>;
+    kernel(p);
 }
 
 }  // namespace
@@ -123,10 +231,10 @@ void gemm(InputArray _A, InputArray _B, double alpha, InputArray _C, double beta
     for (Mat* in : {&A, &B})
         if (overlaps(D, *in)) *in = in->clone();
     if (KX_MAT_DEPTH(type) == KX_32F) {
-        alpha = static_cast<float>(alpha);
-        beta = static_cast<float>(beta);
+        alpha = simd::toSingle(alpha);
+        beta = simd::toSingle(beta);
     }
-    multiply(A, B, alpha, C, beta, D, flags);
+    multiply({A, B, C, D, alpha, beta, flags});
 }
 
 namespace hal {
@@ -140,9 +248,10 @@ void gemmRaw(const T* a, size_t astep, const T* b, size_t bstep, T alpha, const 
     const auto matrix = [](int rows, int cols, bool transposed, const T* data, size_t step) {
         return transposed ? Mat(cols, rows, type, data, step) : Mat(rows, cols, type, data, step);
     };
+    const Mat A(m_a, n_a, type, a, astep), B = matrix(length, n_d, flags & GEMM_2_T, b, bstep);
+    const Mat C = c && beta != 0 ? matrix(m_d, n_d, flags & GEMM_3_T, c, cstep) : Mat();
     Mat D(m_d, n_d, type, d, dstep);
-    multiply(Mat(m_a, n_a, type, a, astep), matrix(length, n_d, flags & GEMM_2_T, b, bstep), alpha,
-             c && beta != 0 ? matrix(m_d, n_d, flags & GEMM_3_T, c, cstep) : Mat(), beta, D, flags);
+    multiply({A, B, C, D, alpha, beta, flags});
 }
 
 }  // namespace

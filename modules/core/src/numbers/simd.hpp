@@ -106,6 +106,18 @@ KX_SIMD_INLINE void keep(Vec<T>& v) {
 #endif
 }
 
+// v in single precision. (Two doubles side by side that are rounded to floats and widened again GCC 12 leaves as they
+// are.)
+inline double toSingle(double v) {
+    float f = static_cast<float>(v);
+#ifdef KX_SIMD_NEON
+    asm("" : "+w"(f));
+#else
+    asm("" : "+x"(f));
+#endif
+    return f;
+}
+
 // ---- Memory ----
 
 template <class R>
