@@ -1,4 +1,6 @@
+#include "kestrix2/core/legacy.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
 #include "operations.hpp"
 
 using namespace kx;
@@ -203,6 +205,58 @@ TEST(Polar, ThereAndBack) {
     EXPECT_TRUE(same(a, b));
     logPolar(src, a, center, -1);  // a radius of 1 leaves only the centre
     EXPECT_EQ(countNonZero(a != 100), 0);
+}
+
+// Results lie in the caller's memory. Without the flag to fill it, what is outside stays.
+TEST(Warps, InC) {
+    const auto header = [](const Mat& m) {
+        KxMat h;
+        return *kxInitMatHeader(&h, m.rows, m.cols, m.type(), m.data, KX_AUTOSTEP);
+    };
+    const Mat src = noise({20, 30}, KX_8UC3), ones(20, 30, KX_8UC3, Scalar(1, 1, 1));
+    const Mat dst = ones.clone(), m(2, 3, KX_32F), m3(3, 3, KX_64F);
+    KxMat from = header(src), to = header(dst), affine = header(m), perspective = header(m3);
+    const KxScalar fill = {{1, 1, 1}};
+    Mat expected;
+    EXPECT_EQ(kx2DRotationMatrix({15, 10}, 30, 1, &affine), &affine);
+    warpAffine(src, expected, m, Size(), INTER_LINEAR, BORDER_CONSTANT, Scalar(1, 1, 1));
+    kxWarpAffine(&from, &to, &affine, INTER_LINEAR | WARP_FILL_OUTSIDE, fill);
+    EXPECT_TRUE(same(dst, expected));
+    expected = ones.clone();
+    ones.copyTo(dst);
+    warpAffine(src, expected, m, Size(), INTER_LINEAR, BORDER_TRANSPARENT);
+    kxWarpAffine(&from, &to, &affine, INTER_LINEAR, fill);
+    EXPECT_TRUE(same(dst, expected));
+
+    const KxPoint2D32f points[] = {{0, 0}, {20, 1}, {2, 15}, {18, 14}}, seen[] = {{1, 0}, {22, 3}, {0, 14}, {19, 19}};
+    kxGetAffineTransform(points, seen, &affine);
+    EXPECT_NEAR(m.at<float>(0, 2), 1, 1e-6);
+    kxGetPerspectiveTransform(points, seen, &perspective);
+    warpPerspective(src, expected, m3);
+    kxWarpPerspective(&from, &to, &perspective, INTER_LINEAR | WARP_FILL_OUTSIDE, KxScalar());
+    EXPECT_TRUE(same(dst, expected));
+    kxLogPolar(&from, &to, {15, 10}, 8, INTER_LINEAR | WARP_FILL_OUTSIDE);
+    logPolar(src, expected, Point2f(15, 10), 8);
+    EXPECT_TRUE(same(dst, expected));
+    kxLinearPolar(&from, &to, {15, 10}, 8, INTER_LINEAR | WARP_FILL_OUTSIDE);
+    linearPolar(src, expected, Point2f(15, 10), 8);
+    EXPECT_TRUE(same(dst, expected));
+
+    const Mat x(20, 30, KX_32F, Scalar(3.25)), y(20, 30, KX_32F, Scalar(2)), places(20, 30, KX_16SC2);
+    const Mat fractions(20, 30, KX_16SC1), wrong(20, 30, KX_8U);
+    KxMat mapx = header(x), mapy = header(y), map = header(places), rest = header(fractions), other = header(wrong);
+    kxConvertMaps(&mapx, &mapy, &map, &rest);
+    EXPECT_EQ(fractions.at<short>(19, 29), 8);
+    kxRemap(&from, &to, &map, &rest, INTER_LINEAR | WARP_FILL_OUTSIDE | WARP_INVERSE_MAP, KxScalar());
+    remap(src, expected, x, y);
+    EXPECT_TRUE(same(dst, expected));
+
+    EXPECT_ERROR(-215, "src.type() == dst.type()", kxWarpAffine(&from, &other, &affine, 1, fill));
+    EXPECT_ERROR(-215, "src.type() == dst.type() && dst.size() == mapx.size()",
+                 kxRemap(&from, &to, &affine, &affine, 1, fill));
+    EXPECT_ERROR(-215, "M.size() == M0.size()", kx2DRotationMatrix({}, 30, 1, &perspective));
+    EXPECT_ERROR(-215, "dstMap2.data == dstMap2_0.data", kxConvertMaps(&mapx, &mapy, &map, &other));
+    EXPECT_ERROR(-27, "", kxGetAffineTransform(nullptr, seen, &affine));
 }
 
 namespace {
