@@ -7,6 +7,18 @@
 
 using namespace kx;
 
+double kxThreshold(const KxArr* srcarr, KxArr* dstarr, double thresh, double maxValue, int type) {
+    const Mat src = kxarrToMat(srcarr);
+    ResultMat dst(dstarr);
+    KX_Assert(src.size == dst.size && src.channels() == dst.channels() &&
+              (src.depth() == dst.depth() || dst.depth() == KX_8U));
+    if (src.depth() == dst.depth()) return threshold(src, dst, thresh, maxValue, type);
+    Mat result;
+    thresh = threshold(src, result, thresh, maxValue, type);
+    result.convertTo(dst, KX_8U);
+    return thresh;
+}
+
 void kxIntegral(const KxArr* image, KxArr* sumImage, KxArr* sqSumImage, KxArr* tiltedSumImage) {
     const Mat src = kxarrToMat(image);
     ResultMat sum(sumImage);

@@ -1,0 +1,47 @@
+#include "bench.hpp"
+#include "kestrix2/core.hpp"
+#include "kestrix2/imgproc/histogram.hpp"
+#include "kestrix2/imgproc/measurement.hpp"
+
+using namespace kx;
+using namespace kx::bench;
+
+namespace {
+
+// Smooth shapes with some noise.
+Mat picture(int rows = 1080, int cols = 1920) {
+    Mat m(rows, cols, KX_8U);
+    RNG random(1);
+    for (int y = 0; y < rows; y++)
+        for (int x = 0; x < cols; x++) {
+            const int shape = x / 60 % 2 ^ y / 45 % 2 ? 160 : 70;
+            m.at<uchar>(y, x) = static_cast<uchar>(shape + x * 40 / cols + random.uniform(0, 12));
+        }
+    return m;
+}
+
+}  // namespace
+
+BENCH(thresholds) {
+    const Mat src = picture();
+    Mat dst;
+    measure("threshold", copyOf(src), [&] { threshold(src, dst, 100, 255, THRESH_BINARY); });
+    measure("threshold, Otsu", copyOf(src), [&] { threshold(src, dst, 0, 255, THRESH_OTSU); });
+}
+
+BENCH(integrals) {
+    const Mat src = picture();
+    Mat sum, squares;
+    measure("integral to 32S", copyOf(src), [&] { integral(src, sum); });
+    measure("integral and squares", copyOf(src), [&] { integral(src, sum, squares); });
+}
+
+BENCH(matching) {
+    Mat src;
+    picture(1024, 1024).convertTo(src, KX_32F);
+    const Mat templ = src(Rect(300, 200, 65, 65)).clone();
+    Mat result;
+    measure("matchTemplate TM_CCORR 65x65", copyOf(src), [&] { matchTemplate(src, templ, result, TM_CCORR); });
+    measure("matchTemplate TM_CCOEFF_NORMED 65x65", copyOf(src),
+            [&] { matchTemplate(src, templ, result, TM_CCOEFF_NORMED); });
+}
