@@ -1,0 +1,245 @@
+#include "imgproc/src/morphology/extrema.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+#include <utility>
+
+#include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
+
+namespace kx {
+
+namespace {
+
+using namespace simd;
+template <class T>
+using Vector = simd::Vec<T>;
+
+// Of a running value and the next one.
+template <class T>
+struct MinOp {
+    using Value = T;
+    KX_SIMD_INLINE T operator()(T running, T next) const { return next < running ? next : running; }
+    KX_SIMD_INLINE Vector<T> operator()(Vector<T> running, Vector<T> next) const { return min(next, running); }
+};
+template <class T>
+struct MaxOp {
+    using Value = T;
+    KX_SIMD_INLINE T operator()(T running, T next) const { return running < next ? next : running; }
+    KX_SIMD_INLINE Vector<T> operator()(Vector<T> running, Vector<T> next) const { return max(next, running); }
+};
+
+// Calls f.operator()<V>(i) so that the V from i on cover n values. They are vectors, the last of which may overlap the
+// one before; or single values, if there are too few for a vector.
+template <class T, class F>
+KX_SIMD_INLINE void forLanes(int n, F f) {
+    constexpr int lanes = Vector<T>::lanes;
+    if (n < lanes) {
+        for (int i = 0; i < n; i++) f.template operator()<T>(i);
+        return;
+    }
+    int i = 0;
+    for (; i <= n - lanes; i += lanes) f.template operator()<Vector<T>>(i);
+    if (i < n) f.template operator()<Vector<T>>(n - lanes);
+}
+
+template <class V, class T>
+KX_SIMD_INLINE V read(const T* p) {
+    if constexpr (std::is_same_v<V, T>)
+        return *p;
+    else
+        return load<V>(p);
+}
+template <class T>
+KX_SIMD_INLINE void write(T* p, T v) {
+    *p = v;
+}
+template <class T>
+KX_SIMD_INLINE void write(T* p, Vector<T> v) {
+    store(p, v);
+}
+
+// dst[i] of src[i], src[i + step], ... `Parts` values in all, the last one at i + last.
+template <class Op, int Parts, class T>
+void combine(const T* src, T* dst, int n, int step, int last) {
+    forLanes<T>(n, [=]<class V>(int i) {
+        V v = read<V>(src + i);
+        unrolled<Parts - 2>([&](auto k) { v = Op()(v, read<V>(src + i + (k + 1) * step)); });
+        write(dst + i, Op()(v, read<V>(src + i + last)));
+    });
+}
+
+// Each pass makes a window of up to four smaller ones, which may overlap.
+template <class Op>
+void alongRow(const uchar* src_, uchar* dst_, int n, int stride, int ksize, uchar* room_) {
+    using T = typename Op::Value;
+    const T* src = reinterpret_cast<const T*>(src_);
+    T* const dst = reinterpret_cast<T*>(dst_);
+    T *room = reinterpret_cast<T*>(room_), *otherRoom = room + n + (ksize - 1) * stride;
+    int window = 1;
+    for (; ksize > 4 * window; window *= 4) {
+        combine<Op, 4>(src, room, n + (ksize - 4 * window) * stride, window * stride, 3 * window * stride);
+        src = room;
+        std::swap(room, otherRoom);
+    }
+    const int step = window * stride, last = (ksize - window) * stride;
+    switch ((ksize + window - 1) / window) {
+        case 1:
+            std::memcpy(dst, src, n * sizeof(T));
+            break;
+        case 2:
+            combine<Op, 2>(src, dst, n, step, last);
+            break;
+        case 3:
+            combine<Op, 3>(src, dst, n, step, last);
+            break;
+        default:
+            combine<Op, 4>(src, dst, n, step, last);
+    }
+}
+
+// `Count` rows at a time, up to ksize: first what they share, then upwards and downwards what only some of them have.
+template <class Op, int Count>
+void shareColumns(const uchar* const* rows, uchar* dst, size_t step, int n, int ksize) {
+    using T = typename Op::Value;
+    const auto row = [=](int k) { return reinterpret_cast<const T*>(rows[k]); };
+    forLanes<T>(n, [=]<class V>(int i) {
+        V out[Count];
+        V v = read<V>(row(Count - 1) + i);
+        for (int k = Count; k < ksize; k++) v = Op()(v, read<V>(row(k) + i));
+        out[Count - 1] = v;
+        unrolled<Count - 1>([&](auto k) {
+            constexpr int r = Count - 2 - k;
+            out[r] = v = Op()(v, read<V>(row(r) + i));
+        });
+        if constexpr (Count > 1) v = read<V>(row(ksize) + i);
+        unrolled<Count - 1>([&](auto k) {
+            constexpr int r = k + 1;
+            out[r] = Op()(out[r], v);
+            if constexpr (r + 1 < Count) v = Op()(v, read<V>(row(ksize + r) + i));
+        });
+        unrolled<Count>([&](auto r) { write(reinterpret_cast<T*>(dst + r * step) + i, out[r]); });
+    });
+}
+
+template <class Op, int Most>
+void downColumns(const uchar* const* rows, uchar* dst, size_t step, int count, int n, int ksize) {
+    while (count > 0) {
+        const int most = std::min(count, ksize);
+        const auto share = [&]<int Count>() {
+            shareColumns<Op, Count>(rows, dst, step, n, ksize);
+            rows += Count;
+            dst += Count * step;
+            count -= Count;
+        };
+        if (Most >= 8 && most >= 8)
+            share.template operator()<8>();
+        else if (Most >= 4 && most >= 4)
+            share.template operator()<4>();
+        else if (most >= 2)
+            share.template operator()<2>();
+        else
+            share.template operator()<1>();
+    }
+}
+
+template <class Op>
+void alongRowInPairs(const uchar* src_, uchar* dst_, int pixels, int cn, int ksize) {
+    using T = typename Op::Value;
+    const T* const src = reinterpret_cast<const T*>(src_);
+    T* const dst = reinterpret_cast<T*>(dst_);
+    if (ksize == 1) {
+        std::memcpy(dst, src, size_t(pixels) * cn * sizeof(T));
+        return;
+    }
+    if constexpr (std::is_integral_v<T>) {
+        forLanes<T>(pixels * cn, [=]<class V>(int i) {
+            V v = read<V>(src + i);
+            for (int k = 1; k < ksize; k++) v = Op()(v, read<V>(src + i + k * cn));
+            write(dst + i, v);
+        });
+    } else {
+        const auto extend = [=](T v, const T* from, int n) {
+            for (int k = 0; k < n; k++) v = Op()(v, from[k * cn]);
+            return v;
+        };
+        for (int x = 0; x < pixels; x += 2)
+            for (int i = x * cn; i < (x + 1) * cn; i++) {
+                const T *const first = src + i, *const second = first + cn;
+                if (x + 1 < pixels) {
+                    const T shared = extend(*second, second + cn, ksize - 2);
+                    dst[i] = Op()(shared, *first);
+                    dst[i + cn] = Op()(shared, second[(ksize - 1) * cn]);
+                } else {
+                    dst[i] = extend(*first, second, ksize - 1);
+                }
+            }
+    }
+}
+
+template <class Op>
+void acrossRows(const uchar* const* rows, int count, uchar* dst, int n) {
+    using T = typename Op::Value;
+    constexpr int block = 4 * Vector<T>::lanes;  // four chains of dependent steps side by side
+    const auto at = [=](int k, int i) { return reinterpret_cast<const T*>(rows[k]) + i; };
+    T* const out = reinterpret_cast<T*>(dst);
+    const auto blockAt = [=](int i) {
+        Vector<T> v[4];
+        unrolled<4>([&](auto j) { v[j] = load<Vector<T>>(at(0, i + j * Vector<T>::lanes)); });
+        for (int k = 1; k < count; k++)
+            unrolled<4>([&](auto j) { v[j] = Op()(v[j], load<Vector<T>>(at(k, i + j * Vector<T>::lanes))); });
+        unrolled<4>([&](auto j) { store(out + i + j * Vector<T>::lanes, v[j]); });
+    };
+    int done = 0;
+    for (; done <= n - block; done += block) blockAt(done);
+    forLanes<T>(n - done, [=]<class V>(int i) {
+        V v = read<V>(at(0, done + i));
+        for (int k = 1; k < count; k++) v = Op()(v, read<V>(at(k, done + i)));
+        write(out + done + i, v);
+    });
+}
+
+template <class T>
+bool isOrderSensitive(const uchar* src, int n) {
+    if constexpr (std::is_floating_point_v<T>) {
+        const T* const values = reinterpret_cast<const T*>(src);
+        bool found = false;
+        for (int i = 0; i < n; i++) found |= std::isnan(values[i]) | ((values[i] == 0) & std::signbit(values[i]));
+        return found;
+    }
+    return false;
+}
+
+template <class Op>
+constexpr Extrema extrema = {alongRow<Op>,       downColumns<Op, 8>, alongRowInPairs<Op>,
+                             downColumns<Op, 2>, acrossRows<Op>,     isOrderSensitive<typename Op::Value>};
+
+template <template <class> class Op>
+constexpr auto byType = byDepth([]<class T>() -> const Extrema* {
+    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
+        return nullptr;
+    else
+        return &extrema<Op<T>>;
+});
+
+constexpr auto ranges = byDepth(
+    []<class T> { return std::pair<double, double>(std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()); });
+
+}  // namespace
+
+const Extrema& extremaOf(int op, int type, const char* function) {
+    KX_RequireIn(function, op == MORPH_ERODE || op == MORPH_DILATE, Error::AssertionFailed,
+                 "op == MORPH_ERODE || op == MORPH_DILATE");
+    const Extrema* const found = (op == MORPH_ERODE ? byType<MinOp> : byType<MaxOp>)[KX_MAT_DEPTH(type)];
+    KX_RequireIn(function, found, Error::NotImplemented, format("Unsupported data type (=%d)", type));
+    return *found;
+}
+
+Scalar surroundingValue(int op, int type, const Scalar& borderValue) {
+    if (borderValue != morphDefaultBorder()) return borderValue;
+    const auto [lowest, highest] = ranges[KX_MAT_DEPTH(type)];
+    return Scalar::all(op == MORPH_ERODE ? highest : lowest);
+}
+
+}  // namespace kx

@@ -1,0 +1,312 @@
+// Erosion, dilation and the operations made of them.
+//
+// The extrema over a rectangle are taken along the rows first, then down the columns. Any other kernel is a set of runs
+// of neighbours, each of which is covered by two windows whose length is a power of two: the cost grows with its
+// height, not with its area.
+#include "kestrix2/imgproc/morphology.hpp"
+
+#include <bit>
+#include <cfloat>
+#include <cmath>
+
+#include "core/src/arrays/outputs.hpp"
+#include "imgproc/src/filters/padded_rows.hpp"
+#include "imgproc/src/morphology/extrema.hpp"
+#include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "kestrix2/imgproc/hal/filter.hpp"
+
+namespace kx {
+
+namespace {
+
+// The last few rows that were made, in the order of their numbers from 0 on.
+class RowRing {
+public:
+    RowRing(int rows, size_t rowBytes)
+        : rows_(rows),
+          step_(((rowBytes / 64 + 1) | 1) * 64),  // an odd number of cache lines: see them all in the cache
+          buffer_(step_ * rows) {}
+    uchar* operator[](int row) { return buffer_.data() + row % rows_ * step_; }
+
+private:
+    int rows_;
+    size_t step_;
+    AutoBuffer<uchar> buffer_;
+};
+
+// Neighbours that count, side by side.
+struct Run {
+    int y, x, length;
+};
+
+std::vector<Run> findRuns(const Mat& kernel) {
+    std::vector<Run> runs;
+    for (int y = 0; y < kernel.rows; y++) {
+        const uchar* const row = kernel.ptr(y);
+        for (int x = 0; x < kernel.cols; x++)
+            if (row[x]) {
+                const int first = x;
+                while (x < kernel.cols && row[x]) x++;
+                runs.push_back({y, first, x - first});
+            }
+    }
+    return runs;
+}
+
+// An erosion or a dilation, with all that is known before the image is.
+class Morphology {
+public:
+    // Refuses what doesn't fit.
+    Morphology(int op, int type, const Mat& kernel, Point anchor, int iterations, int borderType, const Scalar& value)
+        : ksize_(kernel.empty() ? Size(3, 3) : kernel.size()),
+          anchor_(normalizeAnchor(anchor, ksize_)),
+          borderType_(borderType) {
+        if (iterations == 0 || kernel.total() == 1) return;
+        if (kernel.empty()) {
+            ksize_ = Size(3, 3);
+            anchor_ = normalizeAnchor(Point(-1, -1), iterations < 0 ? Size() : ksize_);
+        }
+        const bool isRectangle = kernel.empty() || countNonZero(kernel) == static_cast<int>(kernel.total());
+        extrema_ = &extremaOf(op, type, isRectangle ? "getMorphologyRowFilter" : "getMorphologyFilter");
+        if (!isRectangle) {
+            KX_RequireIn("MorphFilter", kernel.type() == KX_8U, Error::AssertionFailed, "_kernel.type() == KX_8U");
+            runs_ = findRuns(kernel);
+            KX_RequireIn("MorphFilter", !runs_.empty(), Error::AssertionFailed, "countNonZero(_kernel) > 0");
+        }
+        const int beyond = borderType & ~BORDER_ISOLATED;
+        KX_RequireIn("init", beyond != BORDER_WRAP, Error::AssertionFailed, "columnBorderType != BORDER_WRAP");
+        borderInterpolate(-1, 1, beyond);  // refuses unknown ones
+        (isRectangle ? growth_ : passes_) = std::max(iterations, 1);
+        borderValue_ = surroundingValue(op, type, value);
+    }
+
+    // `dst` may be `src`. A view sees the pixels around it: the source's, and those of the output in later passes.
+    void operator()(const Mat& src, OutputArray dst) const {
+        if (!extrema_) return src.copyTo(dst);
+        pass(src, dst);
+        for (int i = 1; i < passes_; i++) pass(dst.getMat(), dst);
+    }
+
+private:
+    void pass(const Mat& src, OutputArray _dst) const {
+        KX_Assert(src.dims <= 2);
+        if (src.empty()) return _dst.create(src.size(), src.type());
+
+        Size ksize = ksize_;
+        Point anchor = anchor_;
+        if (runs_.empty()) {  // one that covers the image and its reflections can't grow any more
+            const Size whole = WholeImage(src, borderType_).size;
+            const auto grown = [this](int reach, int size) {
+                return static_cast<int>(std::min(int64_t(reach) * growth_, 2 * int64_t(size)));
+            };
+            anchor = Point(grown(anchor_.x, whole.width), grown(anchor_.y, whole.height));
+            ksize = Size(anchor.x + 1 + grown(ksize_.width - 1 - anchor_.x, whole.width),
+                         anchor.y + 1 + grown(ksize_.height - 1 - anchor_.y, whole.height));
+        }
+
+        // Rows are read before they are written, except that a reflection turns back to earlier ones.
+        PaddedRows rows(src, ksize, anchor, borderType_, borderValue_);
+        const int beyond = borderType_ & ~BORDER_ISOLATED;
+        const bool isInPlaceSafe =
+            rows.source.size() == src.size() && (beyond == BORDER_CONSTANT || beyond == BORDER_REPLICATE);
+        Mat dst = isInPlaceSafe ? createOutput(_dst, src, src.type(), {&rows.source})
+                                : createOutput(_dst, src.rows, src.cols, src.type(), {&rows.source});
+        if (runs_.empty())
+            filterRectangle(rows, dst, ksize, anchor.y);
+        else
+            filterRuns(rows, dst, isOrderSensitive(rows.source));
+    }
+
+    bool isOrderSensitive(const Mat& src) const {
+        uchar border[4 * sizeof(double)];
+        scalarToRawData(borderValue_, border, KX_MAKETYPE(src.depth(), 4));
+        bool found = extrema_->isOrderSensitive(border, 4);
+        for (int y = 0; y < src.rows && !found; y++)
+            found = extrema_->isOrderSensitive(src.ptr(y), src.cols * src.channels());
+        return found;
+    }
+
+    void filterRectangle(const PaddedRows& rows, Mat& dst, Size ksize, int anchorY) const {
+        constexpr int band = 8;
+        const int cn = dst.channels(), n = dst.cols * cn;
+        const size_t rowBytes = rows.width() * dst.elemSize();
+        RowRing ring(ksize.height + band - 1, rowBytes);
+        AutoBuffer<uchar> room(3 * rowBytes);
+        AutoBuffer<const uchar*> under(ksize.height + band - 1);
+        int made = 0;
+        for (int y = 0; y < dst.rows; y += band) {
+            const int count = std::min(band, dst.rows - y), end = y + ksize.height + count - 1;
+            for (; made < end; made++)
+                extrema_->alongRow(rows.read(made - anchorY, room.data()), ring[made], n, cn, ksize.width,
+                                   room.data() + rowBytes);
+            for (int k = y; k < end; k++) under[k - y] = ring[k];
+            extrema_->downColumns(under.data(), dst.ptr(y), dst.step, count, n, ksize.height);
+        }
+    }
+
+    // A ring row holds the padded row, then the extrema of 2, 4, 8 ... neighbours. In order, only single ones count.
+    void filterRuns(const PaddedRows& rows, Mat& dst, bool inOrder) const {
+        const int cn = dst.channels();
+        const size_t esz = dst.elemSize(), rowBytes = rows.width() * esz;
+        struct Tap {
+            int y;
+            size_t offset;  // in a ring row
+        };
+        std::vector<Tap> taps;
+        int levels = 0;
+        for (const Run& run : runs_) {
+            const int level = inOrder ? 0 : std::bit_width<unsigned>(run.length) - 1, window = 1 << level;
+            levels = std::max(levels, level);
+            for (int x = 0; x < run.length; x += window)
+                taps.push_back({run.y, level * rowBytes + (run.x + std::min(x, run.length - window)) * esz});
+        }
+
+        RowRing ring(ksize_.height, (levels + 1) * rowBytes);
+        AutoBuffer<const uchar*> under(taps.size());
+        for (int y = 0, made = 0; y < dst.rows; y++) {
+            for (; made < y + ksize_.height; made++) {
+                uchar* row = ring[made];
+                const uchar* const padded = rows.read(made - anchor_.y, row);
+                if (padded != row) std::memcpy(row, padded, rowBytes);
+                for (int level = 1; level <= levels; level++, row += rowBytes)
+                    extrema_->alongRow(row, row + rowBytes, (rows.width() - (1 << level) + 1) * cn, cn << (level - 1),
+                                       2, nullptr);
+            }
+            for (size_t i = 0; i < taps.size(); i++) under[i] = ring[y + taps[i].y] + taps[i].offset;
+            extrema_->acrossRows(under.data(), static_cast<int>(taps.size()), dst.ptr(y), dst.cols * cn);
+        }
+    }
+
+    const Extrema* extrema_ = nullptr;  // none: copies the source
+    Size ksize_;
+    Point anchor_;
+    std::vector<Run> runs_;        // none: a full rectangle
+    int growth_ = 1, passes_ = 1;  // a repeated rectangle is a larger one
+    int borderType_;
+    Scalar borderValue_;
+};
+
+// The source where a kernel of 1 (set), -1 (clear) and 0 (either) fits.
+void hitOrMiss(const Mat& src, OutputArray dst, const Mat& kernel, Point anchor, int iterations, int borderType,
+               const Scalar& borderValue) {
+    KX_RequireIn("morphologyEx", src.type() == KX_8UC1, Error::AssertionFailed, "src.type() == KX_8UC1");
+    if (countNonZero(kernel) == 0) return src.copyTo(dst);
+    const auto eroded = [&](const Mat& image, int value) {
+        Mat selected, result;
+        compare(kernel, value, selected, CMP_EQ);
+        if (countNonZero(selected) == 0) return Mat(src.size(), KX_8U, Scalar(255));
+        erode(image, result, selected, anchor, iterations, borderType, borderValue);
+        return result;
+    };
+    Mat complement;
+    bitwise_not(src, complement);
+    bitwise_and(eroded(src, 1), eroded(complement, -1), dst);
+}
+
+}  // namespace
+
+Mat getStructuringElement(int shape, Size ksize, Point anchor) {
+    KX_Assert(shape == MORPH_RECT || shape == MORPH_CROSS || shape == MORPH_ELLIPSE);
+    anchor = normalizeAnchor(anchor, ksize);
+    if (ksize == Size(1, 1)) shape = MORPH_RECT;
+
+    Mat element(ksize, KX_8U, Scalar(0));
+    const int64_t r = ksize.height / 2, c = ksize.width / 2;
+    const double inverse = r ? 1. / (static_cast<double>(r) * r) : 0;
+    for (int y = 0; y < ksize.height; y++) {
+        int64_t begin = 0, end = ksize.width;
+        if (shape == MORPH_CROSS && y != anchor.y) {
+            begin = anchor.x;
+            end = begin + 1;
+        } else if (shape == MORPH_ELLIPSE) {
+            const int64_t half = std::lrint(std::sqrt(inverse * static_cast<double>((2 * r - y) * y)) * c);
+            begin = std::max<int64_t>(c - half, 0);
+            end = std::min<int64_t>(c + half + 1, ksize.width);
+        }
+        std::fill(element.ptr(y) + begin, element.ptr(y) + end, uchar(1));
+    }
+    return element;
+}
+
+Scalar morphDefaultBorder() { return Scalar::all(DBL_MAX); }
+
+void erode(InputArray _src, OutputArray dst, InputArray kernel, Point anchor, int iterations, int borderType,
+           const Scalar& borderValue) {
+    const Mat src = _src.getMat();
+    Morphology(MORPH_ERODE, src.type(), kernel.getMat(), anchor, iterations, borderType, borderValue)(src, dst);
+}
+
+void dilate(InputArray _src, OutputArray dst, InputArray kernel, Point anchor, int iterations, int borderType,
+            const Scalar& borderValue) {
+    const Mat src = _src.getMat();
+    Morphology(MORPH_DILATE, src.type(), kernel.getMat(), anchor, iterations, borderType, borderValue)(src, dst);
+}
+
+void morphologyEx(InputArray _src, OutputArray _dst, int op, InputArray _kernel, Point anchor, int iterations,
+                  int borderType, const Scalar& borderValue) {
+    KX_Require(MORPH_ERODE <= op && op <= MORPH_HIT_OR_MISS, Error::BadArgument, "unknown morphological operation");
+    const Mat src = _src.getMat();
+    Mat kernel = _kernel.getMat();
+    if (kernel.empty()) kernel = getStructuringElement(MORPH_RECT, Size(3, 3));
+    if (op == MORPH_HIT_OR_MISS) return hitOrMiss(src, _dst, kernel, anchor, iterations, borderType, borderValue);
+
+    const Morphology erosion(MORPH_ERODE, src.type(), kernel, anchor, iterations, borderType, borderValue);
+    const Morphology dilation(MORPH_DILATE, src.type(), kernel, anchor, iterations, borderType, borderValue);
+    if (op == MORPH_ERODE) return erosion(src, _dst);
+    if (op == MORPH_DILATE) return dilation(src, _dst);
+
+    const bool isErosionFirst = op != MORPH_CLOSE && op != MORPH_BLACK_HAT;
+    const Morphology &first = isErosionFirst ? erosion : dilation, &second = isErosionFirst ? dilation : erosion;
+    if (op == MORPH_OPEN || op == MORPH_CLOSE) {
+        first(src, _dst);
+        second(_dst.getMat(), _dst);
+        return;
+    }
+    KX_Assert(src.dims <= 2);
+    // A kernel of one element copies anything, but these can't be subtracted.
+    KX_Require(src.depth() != KX_16F, Error::NotImplemented, format("Unsupported data type (=%d)", src.type()));
+    _dst.create(src.size(), src.type());
+    if (src.empty()) return;
+    const Mat dst = _dst.getMat();
+    Mat temp;
+    if (op == MORPH_GRADIENT) {
+        erosion(src, temp);
+        dilation(src, dst);
+        subtract(dst, temp, dst);
+        return;
+    }
+    if (!overlaps(dst, src)) temp = dst;
+    first(src, temp);
+    second(temp, temp);
+    op == MORPH_TOP_HAT ? subtract(src, temp, dst) : subtract(temp, src, dst);
+}
+
+namespace hal {
+
+void morph(int op, int srcType, int dstType, uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width,
+           int height, int fullWidth, int fullHeight, int offsetX, int offsetY, int dstFullWidth, int dstFullHeight,
+           int dstOffsetX, int dstOffsetY, int kernelType, uchar* kernel, size_t kernelStep, int kernelWidth,
+           int kernelHeight, int anchorX, int anchorY, int borderType, const double borderValue[4], int iterations,
+           bool) {
+    const Morphology pass(op, srcType, Mat(kernelHeight, kernelWidth, kernelType, kernel, kernelStep),
+                          Point(anchorX, anchorY), 1, borderType,
+                          Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
+    KX_RequireIn("apply", srcType == dstType, Error::AssertionFailed, "src.type() == srcType && dst.type() == dstType");
+    const auto view = [&](uchar* data, size_t step, Size whole, Point offset) {
+        data -= offset.y * step + offset.x * KX_ELEM_SIZE(srcType);
+        return Mat(whole, srcType, data, step)(Rect(offset, Size(width, height)));
+    };
+    const Mat in = view(src, srcStep, Size(fullWidth, fullHeight), Point(offsetX, offsetY));
+    const Mat out = view(dst, dstStep, Size(dstFullWidth, dstFullHeight), Point(dstOffsetX, dstOffsetY));
+    pass(in, out);
+    for (int i = 1; i < iterations; i++) pass(out, out);
+}
+
+Ptr<Morph> Morph::create(int, int, int, int, int, int, uchar*, size_t, int, int, int, int, int, const double*, int,
+                         bool, bool) {
+    return nullptr;
+}
+
+}  // namespace hal
+}  // namespace kx
