@@ -289,7 +289,7 @@ TEST(KernelText, Coefficients) {
 TEST(KernelText, VectorWidths) {
     const int widths[] = {4, 4, 2, 2, 1, 1, 1, -1};
     using Strategy = ocl::OclVectorStrategy;
-    uchar buffer[64];
+    uchar buffer[64] = {};
     const Mat bytes(2, 8, KX_8U, buffer), padded(2, 6, KX_8U, buffer, 10), narrow(2, 3, KX_8U, buffer),
         shorts(2, 8, KX_16S, buffer), halves(2, 8, KX_16F, buffer);
     EXPECT_EQ(ocl::checkOptimalVectorWidth(widths, bytes), 4);
