@@ -1,0 +1,126 @@
+// Counting the values of images, alone or together.
+#include "kestrix2/imgproc/histogram.hpp"
+
+#include "core/src/arrays/outputs.hpp"
+#include "imgproc/src/measurement/byte_histogram.hpp"
+#include "imgproc/src/measurement/histogram.hpp"
+#include "kestrix2/core/saturate.hpp"
+
+namespace kx {
+
+namespace {
+
+void requireMaskType(const Mat& mask) {
+    KX_RequireIn("calcHist", mask.empty() || mask.type() == KX_8UC1, Error::AssertionFailed,
+                 "mask.empty() || mask.type() == KX_8UC1");
+}
+
+// Calls f(bins, k) for the pixels that the mask lets in and that fall into a bin in every dimension.
+template <class F>
+void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
+    finder.forPixels([&](Point first, int n, const int* const* bins) {
+        const uchar* const selected = mask.empty() ? nullptr : mask.ptr(first.y) + first.x;
+        for (int k = 0; k < n; k++) {
+            int outside = selected && !selected[k] ? -1 : 0;
+            for (int i = 0; i < dims; i++) outside |= bins[i][k];
+            if (outside >= 0) f(bins, k);
+        }
+    });
+}
+
+void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
+    if (const Mat bytes = finder.bytes(); !bytes.empty() && mask.empty()) {
+        const ByteHistogram histogram = countBytes(bytes);
+        for (int v = 0; v < 256; v++)
+            if (const int bin = finder.binsOfBytes()[v]; bin >= 0)
+                *counts.ptr<int>(bin) += static_cast<int>(histogram[v]);
+        return;
+    }
+    const auto run = [&](auto dims) {
+        forCounted(finder, mask, dims, [&, step = counts.step.p](const int* const* bins, int k) {
+            size_t offset = 0;
+            for (int i = 0; i < dims; i++) offset += bins[i][k] * step[i];
+            ++*reinterpret_cast<int*>(counts.data + offset);
+        });
+    };
+    if (dims == 1) return run(std::integral_constant<int, 1>());
+    if (dims == 2) return run(std::integral_constant<int, 2>());
+    if (dims == 3) return run(std::integral_constant<int, 3>());
+    run(dims);
+}
+
+}  // namespace
+
+void calcHist(const Mat* images, int nimages, const int* channels, InputArray _mask, OutputArray _hist, int dims,
+              const int* histSize, const float** ranges, bool uniform, bool accumulate) {
+    Mat mask = _mask.getMat();
+    KX_Assert(dims > 0 && histSize);
+    requireMaskType(mask);
+    BinFinder finder(images, nimages, channels, {dims, histSize, ranges, uniform}, __func__);
+    finder.requireMask(mask);
+
+    const uchar* const before = accumulate && !_hist.empty() ? _hist.getMat().data : nullptr;
+    std::vector<int> sizes(histSize, histSize + dims);
+    if (dims == 1) sizes.push_back(1);
+    std::vector<Mat*> inputs = finder.inputs();
+    inputs.push_back(&mask);
+    Mat hist = createOutput(_hist, static_cast<int>(sizes.size()), sizes.data(), KX_32F, inputs);
+
+    // Floats can't count beyond 2^24: the same memory holds integers until all is done.
+    if (hist.empty()) return;
+    Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
+    if (before == hist.data)
+        hist.convertTo(counts, KX_32S);
+    else
+        hist = Scalar();
+    count(finder, mask, counts, dims);
+    counts.convertTo(hist, KX_32F);
+}
+
+void calcSparseHist(const Mat* images, int nimages, const int* channels, const Mat& mask, SparseMat& hist,
+                    const BinLayout& layout, bool accumulate, bool keepIntegers) {
+    requireMaskType(mask);
+    const BinFinder finder(images, nimages, channels, layout, "calcHist");
+    finder.requireMask(mask);
+
+    const auto each = [&](auto f) {
+        for (SparseMatConstIterator it = hist.begin(); it != hist.end(); ++it) f(it.value<float>(), it.value<int>());
+    };
+    const bool fits = hist.type() == KX_32F && hist.dims() == layout.dims &&
+                      std::equal(layout.sizes, layout.sizes + layout.dims, hist.size());
+    if (accumulate && fits)
+        each([](float from, int& to) { to = kxRound(from); });
+    else
+        hist.create(layout.dims, layout.sizes, KX_32F);
+    std::vector<int> index(layout.dims);
+    forCounted(finder, mask, layout.dims, [&](const int* const* bins, int k) {
+        for (int i = 0; i < layout.dims; i++) index[i] = bins[i][k];
+        ++*reinterpret_cast<int*>(hist.ptr(index.data(), true));
+    });
+    if (!keepIntegers) each([](float& to, int from) { to = static_cast<float>(from); });
+}
+
+void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, SparseMat& hist, int dims,
+              const int* histSize, const float** ranges, bool uniform, bool accumulate) {
+    KX_Assert(dims > 0 && histSize);
+    calcSparseHist(images, nimages, channels, mask.getMat(), hist, {dims, histSize, ranges, uniform}, accumulate,
+                   false);
+}
+
+void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
+              const std::vector<int>& histSize, const std::vector<float>& ranges, bool accumulate) {
+    const int nimages = static_cast<int>(images.total()), dims = static_cast<int>(histSize.size());
+    const size_t rsz = ranges.size(), csz = channels.size();
+    KX_Assert(nimages > 0 && dims > 0);
+    KX_Check(rsz == 2 * histSize.size() || (rsz == 0 && images.depth(0) == KX_8U),
+             "rsz == dims*2 || (rsz == 0 && images.depth(0) == KX_8U)");
+    KX_Check(csz == 0 || csz == histSize.size(), "csz == 0 || csz == dims");
+    std::vector<Mat> list;
+    images.getMatVector(list);
+    std::vector<const float*> pairs;
+    for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
+    calcHist(list.data(), nimages, csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),
+             rsz ? pairs.data() : nullptr, true, accumulate);
+}
+
+}  // namespace kx

@@ -1,0 +1,115 @@
+#include "imgproc/src/measurement/histogram_bins.hpp"
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+
+#include "core/src/numbers/row_walk.hpp"
+#include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/error.hpp"
+
+namespace kx {
+
+BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const BinLayout& layout, const char* function)
+    : dims_(layout.dims) {
+    const auto require = [](bool holds, const char* text) {
+        KX_RequireIn("histPrepareImages", holds, Error::AssertionFailed, text);
+    };
+    require(channels || nimages == dims_, "channels != 0 || nimages == dims");
+    require(images && nimages > 0, "images && nimages > 0");
+    images_.assign(images, images + nimages);
+    for (int i = 0; i < dims_; i++) {
+        int j = i, c = 0;
+        if (channels) {
+            c = channels[i];
+            require(c >= 0, "c >= 0");
+            for (j = 0; j < nimages && c >= images[j].channels(); j++) c -= images[j].channels();
+            require(j < nimages, "j < nimages");
+        } else {
+            require(images[j].channels() == 1, "images[j].channels() == 1");
+        }
+        require(images[j].dims <= 2 && images[j].size() == images[0].size() && images[j].depth() == depth(),
+                "images[j].size() == imsize && images[j].depth() == depth");
+        dimensions_.push_back({j, c, layout.sizes[i], 0, 0, std::numeric_limits<double>::infinity(), nullptr});
+    }
+    KX_RequireIn(function, depth() == KX_8U || depth() == KX_16U || depth() == KX_32F, Error::UnsupportedFormat, "");
+
+    for (int i = 0; i < dims_; i++) {
+        Dimension& d = dimensions_[i];
+        const float* const range = layout.ranges ? layout.ranges[i] : nullptr;
+        if (!layout.ranges) {
+            require(depth() == KX_8U, "depth == KX_8U");
+            KX_RequireIn("calcHistLookupTables_8u", layout.uniform, Error::BadArgument,
+                         "Either ranges, either uniform ranges should be provided");
+            d.scale = d.size / 256.;
+        } else if (layout.uniform) {
+            require(range && range[0] < range[1], "ranges[i] && ranges[i][0] < ranges[i][1]");
+            d.scale = d.size / (double(range[1]) - range[0]);
+            d.shift = -(d.scale * range[0]);
+            if (layout.endsAtRange) d.end = range[1];
+        } else {
+            require(range, "ranges[i]");
+            for (int k = 0; k < d.size; k++) require(range[k] < range[k + 1], "ranges[i][k] < ranges[i][k+1]");
+            d.edges = range;
+        }
+    }
+    if (depth() == KX_8U) {
+        uchar all[256];
+        for (int v = 0; v < 256; v++) all[v] = static_cast<uchar>(v);
+        tables_.resize(size_t(dims_) * 256);
+        for (int i = 0; i < dims_; i++) findBins(dimensions_[i], all, 1, 256, tables_.data() + 256 * i);
+    }
+}
+
+void BinFinder::requireMask(const Mat& mask) const {
+    KX_RequireIn("histPrepareImages", mask.empty() || (mask.dims <= 2 && mask.size() == size()), Error::AssertionFailed,
+                 "mask.size() == imsize && mask.channels() == 1");
+}
+
+Mat BinFinder::bytes() const {
+    if (dims_ > 1 || depth() != KX_8U) return Mat();
+    const Mat& image = images_[dimensions_[0].image];
+    if (image.channels() == 1) return image;
+    Mat channel;
+    extractChannel(image, channel, dimensions_[0].channel);
+    return channel;
+}
+
+// NaN lies in the first one of uniform bins, and in none of others.
+template <class T>
+void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bins) const {
+    if (d.edges) {
+        for (int i = 0; i < n; i++) {
+            const float v = p[ptrdiff_t(i) * cn];
+            const auto bin = std::upper_bound(d.edges, d.edges + d.size + 1, v) - d.edges - 1;
+            bins[i] = bin < d.size ? static_cast<int>(bin) : -1;
+        }
+        return;
+    }
+    const double size = d.size, scale = d.scale, shift = d.shift;
+    forValues(0, n, [=](int i) {
+        const double bin = std::floor(std::fma(double(p[ptrdiff_t(i) * cn]), scale, shift));
+        const double found = bin == bin ? bin : 0;
+        bins[i] = found >= 0 && found < size ? static_cast<int>(found) : -1;
+    });
+    if (d.end < std::numeric_limits<double>::infinity())
+        for (int i = 0; i < n; i++)
+            if (!(p[ptrdiff_t(i) * cn] < d.end)) bins[i] = -1;
+}
+
+void BinFinder::find(int dimension, Point first, int n, int* bins) const {
+    const Dimension& d = dimensions_[dimension];
+    const Mat& image = images_[d.image];
+    const int cn = image.channels();
+    const uchar* const p = image.ptr(first.y) + first.x * image.elemSize() + d.channel * image.elemSize1();
+    if (depth() == KX_8U) {
+        const int* const table = tables_.data() + 256 * dimension;
+        for (int i = 0; i < n; i++) bins[i] = table[p[ptrdiff_t(i) * cn]];
+    } else if (depth() == KX_16U) {
+        findBins(d, reinterpret_cast<const ushort*>(p), cn, n, bins);
+    } else {
+        findBins(d, reinterpret_cast<const float*>(p), cn, n, bins);
+    }
+}
+
+}  // namespace kx

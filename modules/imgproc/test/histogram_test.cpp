@@ -1,0 +1,229 @@
+#include "kestrix2/imgproc/histogram.hpp"
+
+#include <cmath>
+#include <map>
+
+#include "operations.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+double value(const Mat& m, int y, int x, int c) {
+    const uchar* const p = m.ptr(y) + x * m.elemSize() + c * m.elemSize1();
+    if (m.depth() == KX_8U) return *p;
+    return m.depth() == KX_16U ? *reinterpret_cast<const ushort*>(p) : *reinterpret_cast<const float*>(p);
+}
+
+// A histogram of some channels of two images, by its definition.
+struct Binned {
+    Binned(int depth, int dims_, bool uniform_) : dims(dims_), uniform(uniform_) {
+        Mat bytes[2] = {noise({23, 37}, KX_8UC2, dims), noise({23, 37}, KX_8UC3, 9)};
+        for (int i = 0; i < 2; i++) bytes[i].convertTo(images[i], depth);
+        if (depth == KX_32F) images[1].at<Vec3f>(3, 3) = Vec3f(NAN, INFINITY, -INFINITY);
+        for (int i = 0; i < dims; i++) {
+            bounds[i] = uniform ? std::vector<float>{20, 230} : std::vector<float>{0, 10, 10.5f, 90, 200, 255};
+            ranges[i] = bounds[i].data();
+        }
+    }
+    // The bin of a pixel; empty if there is none.
+    std::vector<int> bin(int y, int x) const {
+        std::vector<int> index;
+        for (int i = 0; i < dims; i++) {
+            const int c = channels[i];
+            const double v = c < 2 ? value(images[0], y, x, c) : value(images[1], y, x, c - 2);
+            int k = -1;
+            if (uniform)
+                k = std::isnan(v) ? 0 : std::isinf(v) ? -1 : static_cast<int>(std::floor((v - 20) * sizes[i] / 210.));
+            else
+                while (k < sizes[i] && v >= bounds[i][k + 1]) k++;
+            if (k < 0 || k >= sizes[i]) return {};
+            index.push_back(k);
+        }
+        return index;
+    }
+
+    const int dims;
+    const bool uniform;
+    Mat images[2];
+    const int channels[4] = {4, 0, 2, 1}, sizes[4] = {5, 5, 5, 5};
+    std::vector<float> bounds[4];
+    const float* ranges[4];
+};
+
+}  // namespace
+
+TEST(Histogram, CountsAndProjectsByDefinition) {
+    const Mat mask = noise({23, 37}, KX_8U) & Scalar(1);
+    for (const int depth : {KX_8U, KX_16U, KX_32F})
+        for (int dims = 1; dims <= 4; dims++)
+            for (const bool uniform : {true, false})
+                for (const Mat& selected : {Mat(), mask}) {
+                    SCOPED_TRACE(testing::Message() << depthToString(depth) << ' ' << dims << ' ' << uniform);
+                    Binned s(depth, dims, uniform);
+                    std::map<std::vector<int>, float> expected;
+                    for (int y = 0; y < 23; y++)
+                        for (int x = 0; x < 37; x++)
+                            if (selected.empty() || selected.at<uchar>(y, x)) expected[s.bin(y, x)]++;
+                    expected.erase(std::vector<int>());
+
+                    Mat hist, projection, sparseProjection;
+                    SparseMat sparse;
+                    calcHist(s.images, 2, s.channels, selected, hist, dims, s.sizes, s.ranges, uniform);
+                    calcHist(s.images, 2, s.channels, selected, sparse, dims, s.sizes, s.ranges, uniform);
+                    ASSERT_EQ(hist.size[0], 5);
+                    ASSERT_EQ(hist.dims, std::max(dims, 2));
+                    ASSERT_EQ(sparse.storedCount(), expected.size());
+                    ASSERT_EQ(countNonZero(hist), static_cast<int>(expected.size()));
+                    const auto at = [&](std::vector<int> index) {
+                        if (dims == 1) index.push_back(0);
+                        return *reinterpret_cast<float*>(hist.ptr(index.data()));
+                    };
+                    for (const auto& [index, count] : expected) {
+                        ASSERT_EQ(at(index), count);
+                        ASSERT_EQ(sparse.value<float>(index.data()), count);
+                    }
+
+                    calcBackProject(s.images, 2, s.channels, hist, projection, s.ranges, 0.3, uniform);
+                    calcBackProject(s.images, 2, s.channels, sparse, sparseProjection, s.ranges, 0.3, uniform);
+                    ASSERT_EQ(projection.type(), depth);
+                    ASSERT_TRUE(same(projection, sparseProjection));
+                    for (int y = 0; y < 23; y++)
+                        for (int x = 0; x < 37; x++) {
+                            const std::vector<int> index = s.bin(y, x);
+                            const float v = index.empty() ? 0 : at(index) * 0.3f;
+                            ASSERT_EQ(
+                                value(projection, y, x, 0),
+                                depth == KX_32F ? v : std::min(std::nearbyint(v), depth == KX_8U ? 255.f : 65535.f));
+                        }
+                }
+}
+
+TEST(Histogram, Accumulates) {
+    const Mat image(4, 4, KX_8U, Scalar(3));
+    Mat hist(8, 1, KX_32F, Scalar(2.5));
+    const float* const memory = hist.ptr<float>();
+    calcHist(std::vector{image}, {}, noArray(), hist, {8}, {0, 8}, true);
+    EXPECT_EQ(hist.ptr<float>(), memory);
+    EXPECT_TRUE(same(hist, Mat_<float>({2, 2, 2, 18, 2, 2, 2, 2})));
+    Mat other(9, 1, KX_32F, Scalar(2.5));  // doesn't fit
+    calcHist(std::vector{image}, {}, noArray(), other, {8}, {0, 8}, true);
+    EXPECT_EQ(sum(other)[0], 16);
+
+    // Nothing is lost when a call is refused.
+    EXPECT_ERROR(-215, "mask.size() == imsize && mask.channels() == 1",
+                 calcHist(std::vector{image}, {}, Mat(1, 1, KX_8U), hist, {8}, {0, 8}, true));
+    EXPECT_EQ(hist.at<float>(3, 0), 18);
+
+    const int size = 8;
+    SparseMat sparse;
+    for (int i = 0; i < 2; i++) calcHist(&image, 1, nullptr, noArray(), sparse, 1, &size, nullptr, true, true);
+    EXPECT_EQ(sparse.storedCount(), 1u);
+    EXPECT_EQ(sparse.value<float>(0), 32);
+    EXPECT_EQ(sparse.type(), KX_32F);
+}
+
+TEST(Histogram, EndsAreRoundedAsStated) {
+    const int size = 29, sizes[4] = {29, 1, 1, 1};
+    const float range[] = {0, 100}, *ranges[4] = {range, range, range, range};
+    const Mat image(1, 1, KX_32FC4, Scalar(100, 1, 1, 1));
+    const int channels[] = {0, 1, 2, 3};
+    Mat hist, projection;
+    calcHist(&image, 1, channels, noArray(), hist, 1, &size, ranges);
+    EXPECT_EQ(hist.at<float>(28, 0), 1);  // 29 / 100. is a little less
+    calcHist(&image, 1, channels, noArray(), hist, 4, sizes, ranges);
+    EXPECT_EQ(sum(hist.reshape(1, 1))[0], 1);
+    calcBackProject(&image, 1, channels, hist, projection, ranges);
+    EXPECT_EQ(projection.at<float>(0, 0), 0);
+}
+
+TEST(Histogram, ProjectsVectorsAndChannels) {
+    const Mat image = Mat_<uchar>{{1, 3, 200}}, twoChannels = Mat_<Vec2b>{{{1, 3}, {3, 1}}};
+    Mat hist = Mat_<float>{{0, 10, 0, 20}}, projection;
+    for (const Mat& h : {hist, Mat(hist.t())}) {
+        calcBackProject(std::vector{image}, {0}, h, projection, {0, 4}, 2);
+        EXPECT_TRUE(same(projection, Mat_<uchar>{{20, 40, 0}}));
+    }
+    hist = Mat(4, 1, KX_32F, Scalar(5));  // with a second dimension of one bin, which has a range too
+    calcBackProject(std::vector{twoChannels}, {0, 1}, hist, projection, {0, 4, 0, 2}, 1);
+    EXPECT_TRUE(same(projection, Mat_<uchar>{{0, 5}}));
+    EXPECT_ERROR(-215, "hist.depth() == KX_32F",
+                 calcBackProject(std::vector{image}, {0}, Mat(4, 1, KX_8U), projection, {0, 4}, 1));
+}
+
+TEST(Histogram, RefusesWhatDoesNotFit) {
+    const Mat image(4, 4, KX_16U, Scalar(3)), bytes(4, 4, KX_8U, Scalar(3));
+    const int size = 4, channel = 1;
+    const float up[] = {0, 1, 2, 2, 5}, *edges = up, *none = nullptr;
+    Mat hist(1, 1, KX_8U, Scalar(7));
+    const auto count = [&](const Mat& m, const int* channels, const float** ranges, bool uniform) {
+        calcHist(&m, 1, channels, noArray(), hist, 1, &size, ranges, uniform);
+    };
+    EXPECT_ERROR(-215, "dims > 0 && histSize", calcHist(&image, 1, nullptr, noArray(), hist, 0, &size, nullptr));
+    EXPECT_ERROR(-215, "depth == KX_8U", count(image, nullptr, nullptr, true));
+    EXPECT_ERROR(-215, "j < nimages", count(image, &channel, nullptr, true));
+    EXPECT_ERROR(-215, "ranges[i][k] < ranges[i][k+1]", count(image, nullptr, &edges, false));
+    EXPECT_ERROR(-215, "ranges[i]", count(image, nullptr, &none, false));
+    EXPECT_ERROR(-5, "Either ranges, either uniform ranges should be provided", count(bytes, nullptr, nullptr, false));
+    EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
+    EXPECT_EQ(hist.type(), KX_8U);
+}
+
+TEST(Histogram, CompareInSixWays) {
+    const Mat a = Mat_<float>{{1, 2, 3, 4}}, b = Mat_<float>{{1, 0, 0, 0}}, c = Mat_<float>{{0, 1, 0, 0}};
+    constexpr double alike[] = {1, 0, 10, 0, 0, 0}, apart[] = {-1 / 3., 1, 0, 1, 4, 10 * M_LN10};
+    for (int method = HIST_CORRELATION; method <= HIST_KULLBACK_LEIBLER; method++) {
+        EXPECT_EQ(compareHist(a, a, method), alike[method]) << method;
+        EXPECT_NEAR(compareHist(b, c, method), apart[method], 1e-14) << method;
+        EXPECT_EQ(compareHist(SparseMat(a), SparseMat(a), method), alike[method]) << method;
+        const double ofFirst = method == HIST_CHI_SQUARE_ALTERNATIVE ? 2 : apart[method];  // whose bins alone count
+        EXPECT_NEAR(compareHist(SparseMat(b), SparseMat(c), method), ofFirst, 1e-14) << method;
+    }
+    EXPECT_ERROR(-5, "Unknown comparison method", compareHist(a, a, 6));
+    EXPECT_ERROR(-215, "A.size == arrays[i0]->size", compareHist(a, Mat(1, 3, KX_64F), 0));
+    EXPECT_ERROR(-215, "H1.type() == H2.type() && H1.depth() == KX_32F", compareHist(a, Mat(1, 4, KX_64F), 0));
+
+    // Four floats are added side by side.
+    const Mat large = Mat_<float>{{1 << 24, 0, 0, 0, 1, 0, 0, 0, 1}};
+    EXPECT_EQ(compareHist(large, large, HIST_INTERSECTION), (1 << 24) + 1);
+}
+
+TEST(EqualizeHist, SpreadsValues) {
+    const Mat cases[][2] = {
+        {Mat_<uchar>{{7, 7, 7}}, Mat_<uchar>{{7, 7, 7}}},
+        {Mat_<uchar>{{0, 1, 2}}, Mat_<uchar>{{0, 128, 255}}},
+        {Mat_<uchar>{{1, 0, 1, 0}}, Mat_<uchar>{{255, 0, 255, 0}}},
+        {Mat_<uchar>{{30, 10, 20, 30}}, Mat_<uchar>{{255, 0, 85, 255}}},
+    };
+    for (const auto& [src, expected] : cases) {
+        Mat dst;
+        equalizeHist(src, dst);
+        EXPECT_TRUE(same(dst, expected));
+    }
+    Mat dst(1, 1, KX_8U);
+    equalizeHist(Mat(0, 0, KX_8U), dst);
+    EXPECT_EQ(dst.size(), Size(1, 1));
+    EXPECT_ERROR(-215, "_src.type() == KX_8UC1", equalizeHist(Mat(1, 1, KX_8UC3), dst));
+}
+
+namespace {
+
+const float range[] = {-50, 3000}, *ranges[] = {range, range};
+const int sizes[] = {4, 7}, channels[] = {0, 0};
+
+const Operation operations[] = {
+    {"equalizeHist",
+     [] {
+         const Mat& src = in({KX_8U});
+         const _InputOutputArray dst = out();
+         src.empty() ? src.copyTo(dst) : equalizeHist(src, dst);  // which leaves `dst` alone
+     }},
+    CALL(calcHist(&in({KX_8U, KX_16U, KX_32F}), 1, channels, plane({KX_8U}), apart(), number(1, 2), sizes, ranges)),
+    CALL(calcBackProject(&in({KX_8U, KX_16U, KX_32F}), 1, channels, array({4, number(1, 7)}, KX_32F), out(), ranges)),
+    CALL(rounded(compareHist(in({KX_32F}), in({KX_32F}), number(0, 6)))),
+};
+
+}  // namespace
+
+TEST_OPERATIONS(Histogram, operations)
