@@ -4,23 +4,18 @@
 // ring. 8-bit images take integer weights, in units of 1/2048. Other weights are floats, and the order in which the
 // products are added is part of the result: it differs between blocks of elements and what remains at the end of a row.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/interpolation.hpp"
+#include "imgproc/src/geometry/picked_bytes.hpp"
 #include "imgproc/src/geometry/resize.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
 namespace {
-
-template <class T>
-constexpr bool isByte = std::is_same_v<T, uchar>;
-template <class T>
-using Weight = std::conditional_t<isByte<T>, short, float>;
-template <class T>  // what rows resized in width hold
-using Work = std::conditional_t<isByte<T>, int, std::conditional_t<std::is_same_v<T, double>, double, float>>;
 
 constexpr int unit = 2048;  // weight 1 of 8-bit images
 
@@ -46,8 +41,8 @@ struct Axis {
         }
     }
 
-    // The source pixel before the place of pixel i, and the weights of the pixels around.
-    int operator[](int i) const { return at_[i]; }
+    // The source pixels before the places, and the weights of those around pixel i.
+    const int* at() const { return at_.data(); }
     const W* weights(int i) const { return weights_.data() + size_t(i) * taps; }
 
     int begin, end;  // the pixels from `begin` to `end` need none from outside of the source
@@ -86,99 +81,225 @@ inline S weightedSum(Value value, const W* w) {
     return sum;
 }
 
-// ---- Along a row ----
+// ---- Numbers with weights in floating point ----
 
+// What a kind of pixels needs: to resize rows in width, and to make a row of the result from these.
 template <class T, int taps>
-void resizeRow(const T* src, int srcWidth, int cn, const Axis<taps, Weight<T>>& columns, Work<T>* dst, int width) {
-    using S = Work<T>;
-    const auto beyondEnds = [&](int from, int to) {
-        for (int x = from; x < to; x++)
-            for (int c = 0; c < cn; c++) {
-                S sum = 0;
-                for (int k = 0; k < taps; k++) {
-                    const int pixel = std::clamp(columns[x] + k + 1 - taps / 2, 0, srcWidth - 1);
-                    sum = mulAdd(S(src[pixel * cn + c]), S(columns.weights(x)[k]), sum);
+class FloatRows {
+public:
+    using Weight = float;
+    using Work = std::conditional_t<std::is_same_v<T, double>, double, float>;
+    static constexpr int atOnce = 1;  // rows that are resized together
+
+    FloatRows(const Resizing& r, const Axis<taps, float>& columns) : r_(r), columns_(columns) {}
+
+    void resize(int y, int, Work* const* dst) const {
+        const T* const src = r_.srcRow<T>(y);
+        switch (r_.cn) {
+            case 1:
+                return resizeRow<1>(src, *dst);
+            case 3:
+                return resizeRow<3>(src, *dst);
+            case 4:
+                return resizeRow<4>(src, *dst);
+            default:
+                return resizeRow<0>(src, *dst);
+        }
+    }
+
+    static void blend(const Work* const* rows, const float* w, T* dst, int width) {
+        constexpr int block = sizeof(T) == 2 ? 8 : sizeof(T) == 4 ? 4 : 1 << 30;
+        const int blocks = width - width % block, fours = taps == 8 ? width - width % 4 : blocks;
+        blend<Order::Downwards>(rows, w, dst, 0, blocks);
+        blend<Order::Upwards>(rows, w, dst, blocks, fours);
+        blend<Order::SecondFirst>(rows, w, dst, fours, width);
+    }
+
+private:
+    template <int channels>
+    void resizeRow(const T* src, Work* dst) const {
+        const int cn = channels ? channels : r_.cn, last = r_.from.width - 1, width = r_.to.width;
+        const int begin = taps == 2 ? 0 : columns_.begin, end = std::max(begin, columns_.end);
+        const int* const at = columns_.at();
+        const float* const weights = columns_.weights(0);
+        const auto beyondEnds = [=](int x, int to) {
+            for (; x < to; x++)
+                for (int c = 0; c < cn; c++) {
+                    Work sum = 0;
+                    for (int k = 0; k < taps; k++) {
+                        const int pixel = std::clamp(at[x] + k + 1 - taps / 2, 0, last);
+                        sum = std::fma(Work(src[pixel * cn + c]), Work(weights[x * taps + k]), sum);
+                    }
+                    dst[x * cn + c] = sum;
                 }
-                dst[x * cn + c] = sum;
-            }
-    };
-    const int begin = taps == 2 ? 0 : columns.begin, end = std::max(begin, columns.end);
-    beyondEnds(0, begin);
-    for (int x = begin; x < end; x++) {
-        const T* const s = src + (columns[x] + 1 - taps / 2) * cn;
-        for (int c = 0; c < cn; c++)
-            dst[x * cn + c] =
-                weightedSum<Order::SecondFirst, taps, S>([=](int k) { return s[k * cn + c]; }, columns.weights(x));
+        };
+        beyondEnds(0, begin);
+        for (int x = begin; x < end; x++) {
+            const T* const s = src + (at[x] + 1 - taps / 2) * cn;
+            for (int c = 0; c < cn; c++)
+                dst[x * cn + c] = weightedSum<Order::SecondFirst, taps, Work>([=](int k) { return s[k * cn + c]; },
+                                                                              weights + x * taps);
+        }
+        if constexpr (taps == 2) {
+            for (int x = end; x < width; x++)
+                for (int c = 0; c < cn; c++) dst[x * cn + c] = src[last * cn + c];
+        } else {
+            beyondEnds(end, width);
+        }
     }
-    if constexpr (taps == 2) {
-        for (int x = end; x < width; x++)
-            for (int c = 0; c < cn; c++) dst[x * cn + c] = S(src[(srcWidth - 1) * cn + c]) * (isByte<T> ? unit : 1);
-    } else {
-        beyondEnds(end, width);
+
+    template <Order order>
+    static void blend(const Work* const* _rows, const float* w, T* dst, int from, int to) {
+        const Work* rows[taps];
+        std::copy_n(_rows, taps, rows);
+        for (int x = from; x < to; x++)
+            dst[x] = saturate_cast<T>(weightedSum<order, taps, Work>([&](int k) { return rows[k][x]; }, w));
     }
-}
 
-// ---- Across rows ----
+    const Resizing& r_;
+    const Axis<taps, float>& columns_;
+};
 
-template <class T, int taps, Order order>
-void blend(const Work<T>* const* rows, const Weight<T>* w, T* dst, int from, int to) {
-    for (int x = from; x < to; x++)
-        dst[x] = saturate_cast<T>(weightedSum<order, taps, Work<T>>([=](int k) { return rows[k][x]; }, w));
-}
+// ---- Bytes with integer weights ----
 
-template <class T, int taps>
-void blendRows(const Work<T>* const* rows, const Weight<T>* w, T* dst, int width) {
-    constexpr int block = sizeof(T) == 2 ? 8 : sizeof(T) == 4 ? 4 : 1 << 30;
-    const int blocks = width - width % block, fours = taps == 8 ? width - width % 4 : blocks;
-    blend<T, taps, Order::Downwards>(rows, w, dst, 0, blocks);
-    blend<T, taps, Order::Upwards>(rows, w, dst, blocks, fours);
-    blend<T, taps, Order::SecondFirst>(rows, w, dst, fours, width);
-}
-
+// Every product is exact, so a sum may be taken apart. Pixels are multiplied as bytes: a weight is split into a high
+// part, in units of 2^lowBits, and a low one.
 template <int taps>
-void blendRows(const int* const* rows, const short* w, uchar* dst, int width) {
-    int x = 0;
-    if constexpr (taps == 2) {  // with fewer bits: what is dropped is not rounded
-        for (; x < width; x++)
-            dst[x] = static_cast<uchar>(((w[0] * (rows[0][x] >> 4) >> 16) + (w[1] * (rows[1][x] >> 4) >> 16) + 2) >> 2);
+class ByteRows {
+public:
+    using Weight = short;
+    // Linear sums are needed without their last 4 bits only; cubic ones are exact as floats.
+    using Work = std::conditional_t<taps == 2, short, std::conditional_t<taps == 4, float, int>>;
+    static constexpr int atOnce = 4;
+
+    ByteRows(const Resizing& r, const Axis<taps, short>& columns)
+        : r_(r),
+          elements_(r.to.width * r.cn),
+          count_((size_t(elements_) + 7) / 8 * 8 * taps),
+          bytes_(count_, r.from.width * r.cn,
+                 [&](size_t i) {
+                     const auto [element, tap] = place(i);
+                     const int pixel = columns.at()[element / r.cn] + tap + 1 - taps / 2;
+                     return std::clamp(pixel, 0, r.from.width - 1) * r.cn + element % r.cn;
+                 }),
+          high_((count_ + 31) / 32 * 32),
+          low_(high_.size()) {
+        for (size_t i = 0; i < count_; i++) {
+            const auto [element, tap] = place(i);
+            const int w = columns.weights(element / r.cn)[tap];
+            high_[i] = static_cast<int8_t>(std::min(w >> lowBits, 127));
+            low_[i] = static_cast<int8_t>(w - (high_[i] << lowBits));
+        }
     }
-    if constexpr (taps == 4) {  // in blocks of 8, halves go to the even number
-        float scaled[taps];
-        for (int k = 0; k < taps; k++) scaled[k] = w[k] * (1.f / (unit * unit));
-        for (; x < width - width % 8; x++)
-            dst[x] = saturate_cast<uchar>(
-                weightedSum<Order::Downwards, taps, float>([=](int k) { return rows[k][x]; }, scaled));
+
+    void resize(int y, int n, Work* const* dst) const {
+        int i = 0;
+        for (; i + 2 <= n; i += 2)
+            resizeRows<2>({r_.srcRow<uchar>(y + i), r_.srcRow<uchar>(y + i + 1)}, {dst[i], dst[i + 1]});
+        if (i < n) resizeRows<1>({r_.srcRow<uchar>(y + i)}, {dst[i]});
     }
-    for (; x < width; x++) {
-        const int sum = weightedSum<Order::Upwards, taps, int>([=](int k) { return rows[k][x]; }, w);
-        dst[x] = saturate_cast<uchar>((sum + unit * unit / 2) >> 22);
+
+    static void blend(const Work* const* _rows, const short* w, uchar* dst, int width) {
+        const Work* rows[taps];
+        std::copy_n(_rows, taps, rows);
+        int x = 0;
+        if constexpr (taps == 2) {  // what is dropped is not rounded
+            for (; x < width; x++)
+                dst[x] = static_cast<uchar>(((w[0] * rows[0][x] >> 16) + (w[1] * rows[1][x] >> 16) + 2) >> 2);
+        }
+        if constexpr (taps == 4) {  // in blocks of 8, halves go to the even number
+            float scaled[taps];
+            for (int k = 0; k < taps; k++) scaled[k] = w[k] * (1.f / (unit * unit));
+            for (; x < width - width % 8; x++)
+                dst[x] = saturate_cast<uchar>(
+                    weightedSum<Order::Downwards, taps, float>([&](int k) { return rows[k][x]; }, scaled));
+        }
+        for (; x < width; x++) {
+            const int sum = weightedSum<Order::Upwards, taps, int>([&](int k) { return rows[k][x]; }, w);
+            dst[x] = saturate_cast<uchar>((sum + unit * unit / 2) >> 22);
+        }
     }
-}
+
+private:
+    static constexpr int lowBits = taps == 2 ? 4 : 5;
+
+    // What byte i of the picked ones is for. All taps of an element lie together, but at most 4 in one block: 8 taps
+    // take every other block each.
+    struct Place {
+        int element, tap;
+    };
+    Place place(size_t i) const {
+        const size_t element = taps < 8 ? i / taps : i / 64 * 8 + i % 32 / 4;
+        const size_t tap = taps < 8 ? i % taps : i / 32 % 2 * 4 + i % 4;
+        return {static_cast<int>(std::min<size_t>(element, elements_ - 1)), static_cast<int>(tap)};
+    }
+
+    template <int n>
+    void resizeRows(const uchar* const (&src)[n], Work* const (&dst)[n]) const {
+        using namespace simd;
+        const int8_t *const high = high_.data(), *const low = low_.data();
+        bytes_.pick(src, [=](size_t i, const u8x32(&v)[n]) {
+            const s8x32 h = load<s8x32>(high + i * 32), l = load<s8x32>(low + i * 32);
+            unrolled<n>([&](auto r) {
+                const s16x16 highSums = mulAddPairs(v[r], h), lowSums = mulAddPairs(v[r], l);
+                if constexpr (taps == 2) {
+                    store(dst[r] + i * 16, highSums + (lowSums >> lowBits));
+                } else {
+                    const s32x8 sums =
+                        mulAddPairs(highSums, splat<s16x16>(1 << lowBits)) + mulAddPairs(lowSums, splat<s16x16>(1));
+                    if constexpr (taps == 4)
+                        store(dst[r] + i * 8, toFloat(sums));
+                    else if (i % 2)
+                        store(dst[r] + i / 2 * 8, load<s32x8>(dst[r] + i / 2 * 8) + sums);
+                    else
+                        store(dst[r] + i / 2 * 8, sums);
+                }
+            });
+        });
+    }
+
+    const Resizing& r_;
+    int elements_;  // in a row of the result
+    size_t count_;  // of the picked bytes
+    PickedBytes bytes_;
+    AutoBuffer<int8_t> high_, low_;
+};
+
+// ---- All rows ----
 
 template <class T, int taps>
 void resizeSeparable(const Resizing& r) {
-    using Axis = Axis<taps, Weight<T>>;
+    using Rows = std::conditional_t<std::is_same_v<T, uchar>, ByteRows<taps>, FloatRows<T, taps>>;
+    using Work = typename Rows::Work;
+    using Axis = Axis<taps, typename Rows::Weight>;
     const Axis columns(r.from.width, r.to.width, r.factorX, r.stepX, r.byArea, taps == 2);
     const Axis lines(r.from.height, r.to.height, r.factorY, r.stepY, r.byArea, false);
+    const Rows rows(r, columns);
 
-    // Row y of the source waits at place y % taps. Rows a power of two apart would drive each other out of the cache.
-    const size_t width = size_t(r.to.width) * r.cn, pitch = width + 64 / sizeof(Work<T>);
-    AutoBuffer<Work<T>> room(taps * pitch);
-    int held[taps];
-    std::fill(held, held + taps, -1);
+    // Row y of the source waits at place y % places. When one is missing, those that follow are made too, unless some
+    // of them will not be needed. Rows a power of two apart would drive each other out of the cache.
+    constexpr int places = std::bit_ceil(unsigned(taps + Rows::atOnce - 1));
+    const int width = r.to.width * r.cn, atOnce = r.stepY <= taps / 2 + 1 ? Rows::atOnce : 1;
+    const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(Work);
+    AutoBuffer<Work> room(places * pitch);
+    int held[places];
+    std::fill(held, held + places, -1);
     for (int y = 0; y < r.to.height; y++) {
-        const Work<T>* rows[taps];
+        const Work* needed[taps];
         for (int k = 0; k < taps; k++) {
-            const int row = std::clamp(lines[y] + k + 1 - taps / 2, 0, r.from.height - 1), place = row % taps;
-            Work<T>* const work = room.data() + place * pitch;
-            if (held[place] != row) resizeRow<T, taps>(r.srcRow<T>(row), r.from.width, r.cn, columns, work, r.to.width);
-            held[place] = row;
-            rows[k] = work;
+            const int row = std::clamp(lines.at()[y] + k + 1 - taps / 2, 0, r.from.height - 1);
+            if (held[row % places] != row) {
+                const int n = std::min(atOnce, r.from.height - row);
+                Work* made[Rows::atOnce] = {};
+                for (int i = 0; i < n; i++) {
+                    held[(row + i) % places] = row + i;
+                    made[i] = room.data() + (row + i) % places * pitch;
+                }
+                rows.resize(row, n, made);
+            }
+            needed[k] = room.data() + row % places * pitch;
         }
-        if constexpr (isByte<T>)
-            blendRows<taps>(rows, lines.weights(y), r.dstRow<T>(y), static_cast<int>(width));
-        else
-            blendRows<T, taps>(rows, lines.weights(y), r.dstRow<T>(y), static_cast<int>(width));
+        Rows::blend(needed, lines.weights(y), r.dstRow<T>(y), width);
     }
 }
 

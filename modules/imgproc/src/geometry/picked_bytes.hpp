@@ -1,0 +1,102 @@
+// Bytes from anywhere in a row, in the order in which a kernel wants them.
+//
+// They are planned once and picked from many rows. 16 bytes that follow each other mostly come from one place, so one
+// or two shuffles of the 16 or 32 bytes there give them all. In rows for which that is too little, every byte is
+// fetched by itself.
+#pragma once
+
+#include <algorithm>
+
+#include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/memory.hpp"
+
+namespace kx {
+
+class PickedBytes {
+public:
+    static constexpr int block = 32;
+
+    // `n` bytes, the i-th one from index(i) of rows of `rowBytes` bytes. The last block repeats the last byte.
+    template <class Index>
+    PickedBytes(size_t n, int rowBytes, Index index) : blocks_((n + block - 1) / block), places_(blocks_ * block) {
+        int *const places = places_.data(), *const end = places + blocks_ * block;
+        for (size_t i = 0; i < blocks_ * block; i++) places[i] = index(std::min(i, n - 1));
+        int widest = 0;
+        for (int* p = places; p != end; p += 16) {
+            const auto [first, last] = std::minmax_element(p, p + 16);
+            widest = std::max(widest, *last - *first + 1);
+        }
+        shuffles_ = widest <= 16 ? 1 : 2;
+        if (widest > 32 || rowBytes < 16 * shuffles_) shuffles_ = 0;
+        if (shuffles_ == 0) return;
+
+        // What a shuffle doesn't reach is 0, and comes from the other one.
+        order_.allocate(blocks_ * block * shuffles_);
+        uchar* order = order_.data();
+        int* start = places;
+        for (int* p = places; p != end; p += block, order += block * shuffles_)
+            for (int half = 0; half < block; half += 16) {
+                const int first = std::min(*std::min_element(p + half, p + half + 16), rowBytes - 16 * shuffles_);
+                for (int i = half; i < half + 16; i++) {
+                    const int from = p[i] - first;
+                    order[i] = static_cast<uchar>(from < 16 ? from : 128);
+                    if (shuffles_ == 2) order[block + i] = static_cast<uchar>(from < 16 ? 128 : from - 16);
+                }
+                *start++ = first;
+            }
+    }
+
+    // Calls f(i, v) for every block, its index and what it has of each row.
+    template <size_t n, class F>
+    void pick(const uchar* const (&rows)[n], F f) const {
+        if (shuffles_ == 1)
+            pickBy<1>(rows, f);
+        else if (shuffles_ == 2)
+            pickBy<2>(rows, f);
+        else
+            pickBy<0>(rows, f);
+    }
+
+    // Whole blocks to `dst`.
+    void copy(const uchar* row, uchar* dst) const {
+        const uchar* const rows[] = {row};
+        pick(rows, [=](size_t i, const simd::u8x32(&v)[1]) { simd::store(dst + i * block, v[0]); });
+    }
+
+private:
+    template <int shuffles, size_t n, class F>
+    void pickBy(const uchar* const (&rows)[n], F f) const {
+        using namespace simd;
+        const int* place = places_.data();
+        const uchar* order = order_.data();
+        for (size_t i = 0; i < blocks_; i++) {
+            u8x32 v[n];
+            if constexpr (shuffles == 0) {
+                uchar bytes[block];
+                for (size_t r = 0; r < n; r++) {
+                    for (int k = 0; k < block; k++) bytes[k] = rows[r][place[k]];
+                    v[r] = load<u8x32>(bytes);
+                }
+                place += block;
+            } else {
+                u8x32 index[shuffles];
+                unrolled<shuffles>([&](auto s) { index[s] = load<u8x32>(order + s * block); });
+                unrolled<int(n)>([&](auto r) {
+                    const uchar *const a = rows[r] + place[0], *const b = rows[r] + place[1];
+                    v[r] = shuffleBytes(loadHalves<u8x32>(a, b), index[0]);
+                    if constexpr (shuffles == 2) v[r] |= shuffleBytes(loadHalves<u8x32>(a + 16, b + 16), index[1]);
+                });
+                place += 2;
+                order += shuffles * block;
+            }
+            f(i, v);
+        }
+    }
+
+    size_t blocks_;
+    int shuffles_;
+    AutoBuffer<int> places_;  // of every byte, or of every 16 of them
+    AutoBuffer<uchar> order_;
+};
+
+}  // namespace kx
