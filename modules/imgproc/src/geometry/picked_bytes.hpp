@@ -46,6 +46,9 @@ public:
             }
     }
 
+    // Whether shuffles give them.
+    bool areClose() const { return shuffles_ > 0; }
+
     // Calls f(i, v) for every block, its index and what it has of each row.
     template <size_t n, class F>
     void pick(const uchar* const (&rows)[n], F f) const {
@@ -55,12 +58,6 @@ public:
             pickBy<2>(rows, f);
         else
             pickBy<0>(rows, f);
-    }
-
-    // Whole blocks to `dst`.
-    void copy(const uchar* row, uchar* dst) const {
-        const uchar* const rows[] = {row};
-        pick(rows, [=](size_t i, const simd::u8x32(&v)[1]) { simd::store(dst + i * block, v[0]); });
     }
 
 private:

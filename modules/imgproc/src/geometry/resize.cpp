@@ -5,7 +5,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
-#include "kestrix2/core/memory.hpp"
+#include "imgproc/src/geometry/picked_bytes.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/imgproc/hal/geometry.hpp"
@@ -13,17 +13,32 @@
 namespace kx {
 
 void resizeNearest(const Resizing& r) {
-    const size_t esz = KX_ELEM_SIZE(KX_MAKETYPE(r.depth, r.cn));
+    const int esz = KX_ELEM_SIZE(KX_MAKETYPE(r.depth, r.cn)), width = r.to.width * esz;
     const auto nearest = [](int x, double step, int size) { return std::min(kxFloor(x * step), size - 1); };
     AutoBuffer<int> offsets(r.to.width);
-    for (int x = 0; x < r.to.width; x++) offsets[x] = static_cast<int>(nearest(x, r.stepX, r.from.width) * esz);
+    for (int x = 0; x < r.to.width; x++) offsets[x] = nearest(x, r.stepX, r.from.width) * esz;
+    const auto forRowPairs = [&](auto f) {
+        for (int y = 0; y < r.to.height; y++)
+            f(r.srcRow<uchar>(nearest(y, r.stepY, r.from.height)), r.dstRow<uchar>(y));
+    };
+
+    const PickedBytes bytes(width, r.from.width * esz, [&](size_t i) { return offsets[i / esz] + int(i % esz); });
+    if (bytes.areClose()) {
+        return forRowPairs([&](const uchar* src, uchar* dst) {
+            bytes.pick<1>({src}, [=](size_t i, const simd::u8x32(&v)[1]) {
+                const size_t at = i * PickedBytes::block;
+                if (at + sizeof v <= size_t(width))
+                    simd::store(dst + at, v[0]);
+                else
+                    std::memcpy(dst + at, v, width - at);
+            });
+        });
+    }
     withElementSize(esz, [&](auto size) {
         const size_t bytes = size ? size : esz;
-        for (int y = 0; y < r.to.height; y++) {
-            const uchar* const src = r.srcRow<uchar>(nearest(y, r.stepY, r.from.height));
-            uchar* const dst = r.dstRow<uchar>(y);
+        forRowPairs([&](const uchar* src, uchar* dst) {
             for (int x = 0; x < r.to.width; x++) std::memcpy(dst + x * bytes, src + offsets[x], bytes);
-        }
+        });
     });
 }
 

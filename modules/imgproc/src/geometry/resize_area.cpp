@@ -5,6 +5,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/resize.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -17,83 +18,142 @@ namespace {
 // ---- Blocks of whole pixels ----
 
 template <class T>
-using Total =
-    std::conditional_t<std::is_same_v<T, uchar>, int64, std::conditional_t<std::is_same_v<T, double>, double, float>>;
-
-// Blocks that lie inside the source, `count` elements of the result. Their values are added in groups of four.
+using Mean = std::conditional_t<std::is_same_v<T, double>, double, float>;
 template <class T>
-struct Blocks {
-    int width, height, cn;
-    float scale;  // 1 / area
+using Total = std::conditional_t<std::is_same_v<T, uchar>, int64, Mean<T>>;
 
-    T mean(const T* src, size_t step) const {
-        using Group = std::conditional_t<std::is_integral_v<T>, int, T>;
-        const int64 area = int64(width) * height, grouped = area - area % 4;
-        Total<T> sum = 0;
-        Group group = 0;
-        int64 i = 0;
-        for (int y = 0; y < height; y++, src += step)
-            for (int x = 0; x < width; x++, i++) {
-                const Group v = src[x * cn];
-                if (i >= grouped) {
-                    sum += static_cast<Total<T>>(v);
-                    continue;
-                }
-                group = i % 4 ? group + v : v;
-                if (i % 4 == 3) sum += static_cast<Total<T>>(group);
-            }
-        using Mean = std::conditional_t<std::is_same_v<T, double>, double, float>;
-        return saturate_cast<T>(static_cast<Mean>(sum) * scale);
-    }
+struct Block {
+    int width, height, cn;
+
+    int64 area() const { return int64(width) * height; }
+    float scale() const { return 1 / static_cast<float>(area()); }
 };
+
+// Adds the values of a block in groups of four.
+template <class T>
+T blockMean(const T* src, size_t step, const Block& block) {
+    using Group = std::conditional_t<std::is_integral_v<T>, int, T>;
+    int x = 0;
+    const auto next = [&] {
+        const Group v = src[x * block.cn];
+        if (++x == block.width) {
+            x = 0;
+            src += step;
+        }
+        return v;
+    };
+    Total<T> sum = 0;
+    int64 left = block.area();
+    for (; left >= 4; left -= 4) {
+        Group group = next();
+        for (int i = 1; i < 4; i++) group += next();
+        sum += static_cast<Total<T>>(group);
+    }
+    for (; left > 0; left--) sum += static_cast<Total<T>>(next());
+    return saturate_cast<T>(static_cast<Mean<T>>(sum) * block.scale());
+}
 
 // What of a block lies inside the source.
 template <class T>
-T partialMean(const T* src, size_t step, int cn, int width, int height) {
+T partialMean(const T* src, size_t step, const Block& block) {
     Total<T> sum = 0;
-    for (int y = 0; y < height; y++)
-        for (int x = 0; x < width; x++) sum += src[y * step + x * cn];
-    return width > 0 ? saturate_cast<T>(static_cast<float>(sum) / static_cast<float>(int64(width) * height)) : T();
+    for (int y = 0; y < block.height; y++)
+        for (int x = 0; x < block.width; x++) sum += src[y * step + x * block.cn];
+    return saturate_cast<T>(static_cast<float>(sum) / static_cast<float>(block.area()));
 }
 
-// Four pixels into one. Returns the number of elements that are done.
+// The means of a row of `n` blocks whose sums are exact in any order: first down the columns.
 template <class T>
-int halve(const T* upper, const T* lower, T* dst, int width, int cn) {
-    if constexpr (std::is_same_v<T, double>) {
-        return 0;
-    } else {
-        if (cn == 2 || cn > 4 || (cn == 3 && !std::is_integral_v<T>)) return 0;
-        const int n = std::is_integral_v<T> ? width : width - width % 4;
-        for (int x = 0; x < n; x++) {
-            const int left = x / cn * 2 * cn + x % cn, right = left + cn;
-            if constexpr (std::is_integral_v<T>)
-                dst[x] = static_cast<T>((upper[left] + upper[right] + lower[left] + lower[right] + 2) >> 2);
-            else
-                dst[x] = ((upper[left] + upper[right]) + (lower[left] + lower[right])) * 0.25f;
+void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
+    const int width = n * block.width * block.cn;
+    std::copy_n(src, width, sums);
+    for (int y = 1; y < block.height; y++)
+        for (int x = 0; x < width; x++) sums[x] += src[y * step + x];
+    const float scale = block.scale();
+    for (int i = 0; i < n; i++, sums += block.width * block.cn)
+        for (int c = 0; c < block.cn; c++) {
+            int64 sum = 0;
+            for (int x = 0; x < block.width; x++) sum += sums[x * block.cn + c];
+            *dst++ = saturate_cast<T>(static_cast<float>(sum) * scale);
         }
-        return n;
+}
+
+// The means of `n` blocks of 2 x 2 pixels, as far as they have a way of their own. Returns the number of those.
+template <class T, int cn>
+int halve(const T* upper, const T* lower, T* dst, int n) {
+    if constexpr (std::is_same_v<T, uchar>) {
+        using namespace simd;
+        const auto means = [](const uchar* a, const uchar* b, s16x16(&mean)[cn]) {
+            const s8x32 ones = splat<s8x32>(1);
+            u8x32 u[cn], v[cn];
+            loadChannels(a, u);
+            loadChannels(b, v);
+            unrolled<cn>(
+                [&](auto c) { mean[c] = (mulAddPairs(u[c], ones) + mulAddPairs(v[c], ones) + splat<s16x16>(2)) >> 2; });
+        };
+        if (n >= 32) {
+            for (int i = 0; i < n; i += 32) {
+                const int x = std::min(i, n - 32) * cn;
+                s16x16 first[cn], second[cn];
+                means(upper + 2 * x, lower + 2 * x, first);
+                means(upper + 2 * x + 32 * cn, lower + 2 * x + 32 * cn, second);
+                u8x32 out[cn];
+                unrolled<cn>([&](auto c) { out[c] = narrow<u8x32>(first[c], second[c]); });
+                storeChannels(dst + x, out);
+            }
+            return n;
+        }
     }
+    if (!std::is_integral_v<T> && cn == 1) n -= n % 4;
+    for (int x = 0; x < n; x++, upper += 2 * cn, lower += 2 * cn, dst += cn)
+        for (int c = 0; c < cn; c++) {
+            if constexpr (std::is_integral_v<T>)
+                dst[c] = static_cast<T>((upper[c] + upper[c + cn] + lower[c] + lower[c + cn] + 2) >> 2);
+            else
+                dst[c] = ((upper[c] + upper[c + cn]) + (lower[c] + lower[c + cn])) * 0.25f;
+        }
+    return n;
+}
+template <class T>
+int halve(const T* upper, const T* lower, T* dst, int n, int cn) {
+    if constexpr (!std::is_same_v<T, double>) {
+        if (cn == 1) return halve<T, 1>(upper, lower, dst, n);
+        if (cn == 3 && std::is_integral_v<T>) return halve<T, 3>(upper, lower, dst, n);
+        if (cn == 4) return halve<T, 4>(upper, lower, dst, n);
+    }
+    return 0;
 }
 
 template <class T>
 void resizeBlocks(const Resizing& r) {
-    const int cn = r.cn, width = kxRound(r.stepX), height = kxRound(r.stepY);
-    const Blocks<T> blocks{width, height, cn, 1 / (static_cast<float>(width) * static_cast<float>(height))};
+    const Block block{kxRound(r.stepX), kxRound(r.stepY), r.cn};
+    const int cn = r.cn, inside = std::min(r.from.width / block.width, r.to.width);
+    const bool isHalf = block.width == 2 && block.height == 2;
+    const bool isExact = std::is_same_v<T, uchar> || (std::is_integral_v<T> && block.area() <= 256);
     const size_t step = r.srcStep / sizeof(T);
+    AutoBuffer<int> sums(isExact ? size_t(inside) * block.width * cn : 0);
     for (int y = 0; y < r.to.height; y++) {
-        const int64 top = int64(y) * height, rows = std::min<int64>(height, r.from.height - top);
+        const int64 top = int64(y) * block.height, height = std::min<int64>(block.height, r.from.height - top);
         T* const dst = r.dstRow<T>(y);
-        if (rows <= 0) {
+        if (height <= 0) {
             std::fill_n(dst, r.to.width * cn, T());
             continue;
         }
         const T* const src = r.srcRow<T>(static_cast<int>(top));
-        const int whole = rows == height ? std::min(r.from.width / width, r.to.width) * cn : 0;
-        int x = width == 2 && height == 2 ? halve(src, src + step, dst, whole, cn) : 0;
-        for (; x < whole; x++) dst[x] = blocks.mean(src + size_t(x / cn) * width * cn + x % cn, step);
-        for (; x < r.to.width * cn; x++) {
-            const int64 left = int64(x / cn) * width, cols = std::min<int64>(width, r.from.width - left);
-            dst[x] = cols <= 0 ? T() : partialMean(src + left * cn + x % cn, step, cn, int(cols), int(rows));
+        const auto at = [=](int x) { return size_t(x) * block.width * cn; };
+        const int whole = height == block.height ? inside : 0;
+        int x = isHalf ? halve(src, src + step, dst, whole, cn) : 0;
+        if constexpr (std::is_integral_v<T>)
+            if (isExact && x < whole) {
+                exactMeans(src + at(x), step, block, sums.data(), dst + x * cn, whole - x);
+                x = whole;
+            }
+        for (; x < whole; x++)
+            for (int c = 0; c < cn; c++) dst[x * cn + c] = blockMean(src + at(x) + c, step, block);
+        for (; x < r.to.width; x++) {
+            const int64 width = std::min<int64>(block.width, r.from.width - int64(x) * block.width);
+            const Block part{static_cast<int>(width), static_cast<int>(height), cn};
+            for (int c = 0; c < cn; c++) dst[x * cn + c] = width > 0 ? partialMean(src + at(x) + c, step, part) : T();
         }
     }
 }
@@ -133,32 +193,58 @@ private:
     AutoBuffer<int> starts_;
 };
 
-template <class T, class S>
-void shrinkRow(const T* src, int cn, const Cells& columns, S* dst, int width) {
-    for (int x = 0; x < width; x++)
-        for (int c = 0; c < cn; c++) {
-            S sum = 0;
-            for (auto* s = columns.begin(x); s != columns.end(x); s++)
-                sum = std::fma(S(src[s->pixel * cn + c]), S(s->weight), sum);
-            dst[x * cn + c] = sum;
+// Makes rows of means along the rows of the source.
+template <class T>
+class ShrunkRows {
+public:
+    ShrunkRows(const Resizing& r, const Cells& columns) : r_(r), columns_(columns) {}
+
+    void make(int y, Mean<T>* dst) const {
+        const T* const src = r_.srcRow<T>(y);
+        switch (r_.cn) {
+            case 1:
+                return make<1>(src, dst);
+            case 2:
+                return make<2>(src, dst);
+            case 3:
+                return make<3>(src, dst);
+            default:
+                return make<4>(src, dst);
         }
-}
+    }
+
+private:
+    template <int cn>
+    void make(const T* src, Mean<T>* dst) const {
+        for (int x = 0; x < r_.to.width; x++, dst += cn) {
+            Mean<T> sum[cn] = {};
+            for (auto *s = columns_.begin(x), *end = columns_.end(x); s != end; s++)
+                for (int c = 0; c < cn; c++)
+                    sum[c] = std::fma(Mean<T>(src[s->pixel * cn + c]), Mean<T>(s->weight), sum[c]);
+            std::copy_n(sum, cn, dst);
+        }
+    }
+
+    const Resizing& r_;
+    const Cells& columns_;
+};
 
 template <class T>
 void resizeArea(const Resizing& r) {
-    using S = std::conditional_t<std::is_same_v<T, double>, double, float>;
-    const Cells columns(r.from.width, r.to.width, r.stepX), rows(r.from.height, r.to.height, r.stepY);
+    using S = Mean<T>;
+    const Cells columns(r.from.width, r.to.width, r.stepX), lines(r.from.height, r.to.height, r.stepY);
+    const ShrunkRows<T> rows(r, columns);
     const int width = r.to.width * r.cn;
     AutoBuffer<S> room(2 * size_t(width));
-    S *const line = room.data(), *const sum = line + width;
-    int held = -1;  // the row that `line` was made from: two cells may share it
+    S *const row = room.data(), *const sum = row + width;
+    int held = -1;  // what `row` was made from: two cells may share it
     for (int y = 0; y < r.to.height; y++) {
         std::fill_n(sum, width, S());
-        for (auto* s = rows.begin(y); s != rows.end(y); s++) {
-            if (s->pixel != held) shrinkRow(r.srcRow<T>(s->pixel), r.cn, columns, line, r.to.width);
+        for (auto* s = lines.begin(y); s != lines.end(y); s++) {
+            if (s->pixel != held) rows.make(s->pixel, row);
             held = s->pixel;
             const S weight = s->weight;
-            for (int x = 0; x < width; x++) sum[x] = std::fma(weight, line[x], sum[x]);
+            for (int x = 0; x < width; x++) sum[x] = std::fma(weight, row[x], sum[x]);
         }
         T* const dst = r.dstRow<T>(y);
         for (int x = 0; x < width; x++) dst[x] = saturate_cast<T>(sum[x]);
