@@ -1,8 +1,8 @@
 // Bytes from anywhere in a row, in the order in which a kernel wants them.
 //
-// They are planned once and picked from many rows. 16 bytes that follow each other mostly come from one place, so one
-// or two shuffles of the 16 or 32 bytes there give them all. In rows for which that is too little, every byte is
-// fetched by itself.
+// They are planned once and picked from many rows. 16 bytes that follow each other mostly come from one place, so a few
+// shuffles of up to 64 bytes there give them all. In rows for which that is too little, every byte is fetched by
+// itself.
 #pragma once
 
 #include <algorithm>
@@ -26,11 +26,11 @@ public:
             const auto [first, last] = std::minmax_element(p, p + 16);
             widest = std::max(widest, *last - *first + 1);
         }
-        shuffles_ = widest <= 16 ? 1 : 2;
-        if (widest > 32 || rowBytes < 16 * shuffles_) shuffles_ = 0;
+        shuffles_ = widest <= 16 ? 1 : widest <= 32 ? 2 : 4;
+        if (widest > 64 || rowBytes < 16 * shuffles_) shuffles_ = 0;
         if (shuffles_ == 0) return;
 
-        // What a shuffle doesn't reach is 0, and comes from the other one.
+        // What a shuffle doesn't reach is 0, and comes from another one.
         order_.allocate(blocks_ * block * shuffles_);
         uchar* order = order_.data();
         int* start = places;
@@ -39,8 +39,8 @@ public:
                 const int first = std::min(*std::min_element(p + half, p + half + 16), rowBytes - 16 * shuffles_);
                 for (int i = half; i < half + 16; i++) {
                     const int from = p[i] - first;
-                    order[i] = static_cast<uchar>(from < 16 ? from : 128);
-                    if (shuffles_ == 2) order[block + i] = static_cast<uchar>(from < 16 ? 128 : from - 16);
+                    for (int k = 0; k < shuffles_; k++)
+                        order[k * block + i] = static_cast<uchar>(from / 16 == k ? from % 16 : 128);
                 }
                 *start++ = first;
             }
@@ -56,6 +56,8 @@ public:
             pickBy<1>(rows, f);
         else if (shuffles_ == 2)
             pickBy<2>(rows, f);
+        else if (shuffles_ == 4)
+            pickBy<4>(rows, f);
         else
             pickBy<0>(rows, f);
     }
@@ -81,7 +83,10 @@ private:
                 unrolled<int(n)>([&](auto r) {
                     const uchar *const a = rows[r] + place[0], *const b = rows[r] + place[1];
                     v[r] = shuffleBytes(loadHalves<u8x32>(a, b), index[0]);
-                    if constexpr (shuffles == 2) v[r] |= shuffleBytes(loadHalves<u8x32>(a + 16, b + 16), index[1]);
+                    unrolled<shuffles - 1>([&](auto s) {
+                        const int at = 16 * (s + 1);
+                        v[r] |= shuffleBytes(loadHalves<u8x32>(a + at, b + at), index[s + 1]);
+                    });
                 });
                 place += 2;
                 order += shuffles * block;

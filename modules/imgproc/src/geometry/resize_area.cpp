@@ -7,6 +7,7 @@
 
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
+#include "imgproc/src/geometry/picked_bytes.hpp"
 #include "imgproc/src/geometry/resize.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -185,6 +186,11 @@ public:
         starts_[to] = n;
     }
 
+    int most() const {  // pixels of a cell
+        int n = 0;
+        for (size_t i = 1; i < starts_.size(); i++) n = std::max(n, starts_[i] - starts_[i - 1]);
+        return n;
+    }
     const Share* begin(int i) const { return shares_.data() + starts_[i]; }
     const Share* end(int i) const { return shares_.data() + starts_[i + 1]; }
 
@@ -193,23 +199,19 @@ private:
     AutoBuffer<int> starts_;
 };
 
-// Makes rows of means along the rows of the source.
+// Makes rows of means along the rows of the source, `n` of them from row y on.
 template <class T>
 class ShrunkRows {
 public:
     ShrunkRows(const Resizing& r, const Cells& columns) : r_(r), columns_(columns) {}
 
-    void make(int y, Mean<T>* dst) const {
-        const T* const src = r_.srcRow<T>(y);
-        switch (r_.cn) {
-            case 1:
-                return make<1>(src, dst);
-            case 2:
-                return make<2>(src, dst);
-            case 3:
-                return make<3>(src, dst);
-            default:
-                return make<4>(src, dst);
+    void make(int y, int n, Mean<T>* const* dst) const {
+        for (int i = 0; i < n; i++) {
+            const T* const src = r_.srcRow<T>(y + i);
+            if (r_.cn == 1) make<1>(src, dst[i]);
+            if (r_.cn == 2) make<2>(src, dst[i]);
+            if (r_.cn == 3) make<3>(src, dst[i]);
+            if (r_.cn == 4) make<4>(src, dst[i]);
         }
     }
 
@@ -229,25 +231,142 @@ private:
     const Cells& columns_;
 };
 
+// The same for bytes, eight means at once. Cells of fewer pixels than others get some of weight 0.
+template <>
+class ShrunkRows<uchar> {
+public:
+    ShrunkRows(const Resizing& r, const Cells& columns)
+        : r_(r),
+          steps_((columns.most() + 3) / 4),
+          isNarrow_(columns.most() <= 2),
+          count_(isNarrow_ ? (size_t(r.to.width) * r.cn + 15) / 16 * 32
+                           : (size_t(r.to.width) * r.cn + 7) / 8 * 32 * steps_),
+          bytes_(count_, r.from.width * r.cn,
+                 [&](size_t i) {
+                     const auto [x, channel, tap] = place(i);
+                     const auto* const s = columns.begin(x) + tap;
+                     return (s < columns.end(x) ? s : columns.begin(x))->pixel * r.cn + channel;
+                 }),
+          weights_(count_) {
+        for (size_t i = 0; i < count_; i++) {  // those of a tap lie together, in the order of the lanes
+            const auto [x, channel, tap] = place(i);
+            const auto* const s = columns.begin(x) + tap;
+            weights_[i / 32 * 32 + i % 4 * 8 + i % 32 / 4] = s < columns.end(x) ? s->weight : 0;
+        }
+    }
+
+    void make(int y, int n, float* const* dst) const {
+        if (n == 2)
+            make<2>({r_.srcRow<uchar>(y), r_.srcRow<uchar>(y + 1)}, {dst[0], dst[1]});
+        else
+            make<1>({r_.srcRow<uchar>(y)}, {dst[0]});
+    }
+
+private:
+    // What byte i of the picked ones is for. A lane of 32 bits has four pixels of one cell, or two of one and two of
+    // the cell eight elements further on.
+    struct Place {
+        int x, channel, tap;
+    };
+    Place place(size_t i) const {
+        const size_t lane = i % 32 / 4, block = i / 32;
+        const size_t element = isNarrow_ ? block * 16 + i % 4 / 2 * 8 + lane : block / steps_ * 8 + lane;
+        const int last = r_.to.width * r_.cn - 1, e = static_cast<int>(std::min<size_t>(element, last));
+        return {e / r_.cn, e % r_.cn, static_cast<int>(isNarrow_ ? i % 2 : block % steps_ * 4 + i % 4)};
+    }
+
+    template <int n>
+    void make(const uchar* const (&src)[n], float* const (&dst)[n]) const {
+        using namespace simd;
+        const float* const weights = weights_.data();
+        const auto pixel = [](u8x32 v, auto k) {
+            return toFloat(as<s32x8>((as<u32x8>(v) >> (8 * k)) & splat<u32x8>(255)));
+        };
+        if (isNarrow_) {
+            return bytes_.pick(src, [=](size_t i, const u8x32(&v)[n]) {
+                unrolled<2>([&](auto k) {
+                    const f32x8 first = load<f32x8>(weights + i * 32 + k * 16);
+                    const f32x8 second = load<f32x8>(weights + i * 32 + k * 16 + 8);
+                    unrolled<n>([&](auto r) {
+                        const f32x8 product = pixel(v[r], 2 * k) * first;
+                        store(dst[r] + i * 16 + k * 8, fma(pixel(v[r], 2 * k + 1), second, product));
+                    });
+                });
+            });
+        }
+        size_t at = 0;
+        int step = 0;
+        f32x8 sum[n] = {};
+        bytes_.pick(src, [&](size_t i, const u8x32(&v)[n]) {
+            unrolled<n>([&](auto r) {
+                if (step == 0) sum[r] = f32x8{};
+                unrolled<4>(
+                    [&](auto k) { sum[r] = fma(pixel(v[r], k), load<f32x8>(weights + i * 32 + k * 8), sum[r]); });
+                store(dst[r] + at, sum[r]);
+            });
+            if (++step == steps_) {
+                step = 0;
+                at += 8;
+            }
+        });
+    }
+
+    const Resizing& r_;
+    int steps_;      // blocks of four pixels that a cell takes
+    bool isNarrow_;  // no cell has more than two
+    size_t count_;
+    PickedBytes bytes_;
+    AutoBuffer<float> weights_;
+};
+
+// Weighs two rows and rounds the result.
+template <class T, class S>
+void finish(const S* a, S weightA, const S* b, S weightB, T* dst, int width) {
+    if constexpr (std::is_same_v<T, uchar>) {
+        using namespace simd;
+        const f32x8 wa = splat<f32x8>(weightA), wb = splat<f32x8>(weightB);
+        storeRounded(dst, width, [=](int x) { return fma(wb, load<f32x8>(b + x), wa * load<f32x8>(a + x)); });
+    } else {
+        for (int x = 0; x < width; x++) dst[x] = saturate_cast<T>(std::fma(weightB, b[x], weightA * a[x]));
+    }
+}
+
 template <class T>
 void resizeArea(const Resizing& r) {
     using S = Mean<T>;
     const Cells columns(r.from.width, r.to.width, r.stepX), lines(r.from.height, r.to.height, r.stepY);
     const ShrunkRows<T> rows(r, columns);
+
+    // Rows are made in pairs. The one before them is kept, as two cells may share it.
     const int width = r.to.width * r.cn;
-    AutoBuffer<S> room(2 * size_t(width));
-    S *const row = room.data(), *const sum = row + width;
-    int held = -1;  // what `row` was made from: two cells may share it
-    for (int y = 0; y < r.to.height; y++) {
-        std::fill_n(sum, width, S());
-        for (auto* s = lines.begin(y); s != lines.end(y); s++) {
-            if (s->pixel != held) rows.make(s->pixel, row);
-            held = s->pixel;
-            const S weight = s->weight;
-            for (int x = 0; x < width; x++) sum[x] = std::fma(weight, row[x], sum[x]);
+    const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(S);
+    AutoBuffer<S> room(4 * pitch);
+    S* const sum = room.data() + 3 * pitch;
+    int made = 0;
+    const auto row = [&](int y) -> const S* {
+        const auto place = [&](int i) { return room.data() + i % 3 * pitch; };
+        if (y >= made) {
+            S* const next[] = {place(y), place(y + 1)};
+            made = std::min(y + 2, r.from.height);
+            rows.make(y, made - y, next);
         }
+        return place(y);
+    };
+
+    for (int y = 0; y < r.to.height; y++) {
+        const auto *s = lines.begin(y), *const last = lines.end(y) - 1;
         T* const dst = r.dstRow<T>(y);
-        for (int x = 0; x < width; x++) dst[x] = saturate_cast<T>(sum[x]);
+        if (s == last - 1) {
+            const S* const first = row(s->pixel);
+            finish(first, S(s->weight), row(last->pixel), S(last->weight), dst, width);
+            continue;
+        }
+        std::fill_n(sum, width, S());
+        for (; s < last; s++) {
+            const S weight = s->weight, *const next = row(s->pixel);
+            for (int x = 0; x < width; x++) sum[x] = std::fma(weight, next[x], sum[x]);
+        }
+        finish(sum, S(1), row(last->pixel), S(last->weight), dst, width);
     }
 }
 

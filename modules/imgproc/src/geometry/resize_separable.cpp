@@ -4,7 +4,6 @@
 // ring. 8-bit images take integer weights, in units of 1/2048. Other weights are floats, and the order in which the
 // products are added is part of the result: it differs between blocks of elements and what remains at the end of a row.
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include "core/src/numbers/tables.hpp"
@@ -170,20 +169,20 @@ public:
     using Weight = short;
     // Linear sums are needed without their last 4 bits only; cubic ones are exact as floats.
     using Work = std::conditional_t<taps == 2, short, std::conditional_t<taps == 4, float, int>>;
-    static constexpr int atOnce = 4;
+    static constexpr int atOnce = 2;
 
     ByteRows(const Resizing& r, const Axis<taps, short>& columns)
         : r_(r),
           elements_(r.to.width * r.cn),
-          count_((size_t(elements_) + 7) / 8 * 8 * taps),
+          count_((size_t(elements_) + 15) / 16 * 16 * taps),
           bytes_(count_, r.from.width * r.cn,
                  [&](size_t i) {
                      const auto [element, tap] = place(i);
                      const int pixel = columns.at()[element / r.cn] + tap + 1 - taps / 2;
                      return std::clamp(pixel, 0, r.from.width - 1) * r.cn + element % r.cn;
                  }),
-          high_((count_ + 31) / 32 * 32),
-          low_(high_.size()) {
+          high_(count_),
+          low_(count_) {
         for (size_t i = 0; i < count_; i++) {
             const auto [element, tap] = place(i);
             const int w = columns.weights(element / r.cn)[tap];
@@ -208,11 +207,15 @@ public:
                 dst[x] = static_cast<uchar>(((w[0] * rows[0][x] >> 16) + (w[1] * rows[1][x] >> 16) + 2) >> 2);
         }
         if constexpr (taps == 4) {  // in blocks of 8, halves go to the even number
-            float scaled[taps];
-            for (int k = 0; k < taps; k++) scaled[k] = w[k] * (1.f / (unit * unit));
-            for (; x < width - width % 8; x++)
-                dst[x] = saturate_cast<uchar>(
-                    weightedSum<Order::Downwards, taps, float>([&](int k) { return rows[k][x]; }, scaled));
+            using namespace simd;
+            f32x8 scaled[taps];
+            for (int k = 0; k < taps; k++) scaled[k] = splat<f32x8>(w[k] * (1.f / (unit * unit)));
+            x = width - width % 8;
+            storeRounded(dst, x, [&](int i) {
+                const auto row = [&](int k) { return load<f32x8>(rows[k] + i); };
+                const f32x8 last = fma(row(2), scaled[2], row(3) * scaled[3]);
+                return fma(row(0), scaled[0], fma(row(1), scaled[1], last));
+            });
         }
         for (; x < width; x++) {
             const int sum = weightedSum<Order::Upwards, taps, int>([&](int k) { return rows[k][x]; }, w);
@@ -278,7 +281,7 @@ void resizeSeparable(const Resizing& r) {
 
     // Row y of the source waits at place y % places. When one is missing, those that follow are made too, unless some
     // of them will not be needed. Rows a power of two apart would drive each other out of the cache.
-    constexpr int places = std::bit_ceil(unsigned(taps + Rows::atOnce - 1));
+    constexpr int places = taps + Rows::atOnce - 1;
     const int width = r.to.width * r.cn, atOnce = r.stepY <= taps / 2 + 1 ? Rows::atOnce : 1;
     const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(Work);
     AutoBuffer<Work> room(places * pitch);
