@@ -3,7 +3,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
-#include "imgproc/src/measurement/histogram.hpp"
+#include "imgproc/src/measurement/histogram_bins.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {
@@ -77,34 +77,29 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     counts.convertTo(hist, KX_32F);
 }
 
-void calcSparseHist(const Mat* images, int nimages, const int* channels, const Mat& mask, SparseMat& hist,
-                    const BinLayout& layout, bool accumulate, bool keepIntegers) {
+void calcHist(const Mat* images, int nimages, const int* channels, InputArray _mask, SparseMat& hist, int dims,
+              const int* histSize, const float** ranges, bool uniform, bool accumulate) {
+    const Mat mask = _mask.getMat();
+    KX_Assert(dims > 0 && histSize);
     requireMaskType(mask);
-    const BinFinder finder(images, nimages, channels, layout, "calcHist");
+    const BinFinder finder(images, nimages, channels, {dims, histSize, ranges, uniform}, __func__);
     finder.requireMask(mask);
 
     const auto each = [&](auto f) {
         for (SparseMatConstIterator it = hist.begin(); it != hist.end(); ++it) f(it.value<float>(), it.value<int>());
     };
-    const bool fits = hist.type() == KX_32F && hist.dims() == layout.dims &&
-                      std::equal(layout.sizes, layout.sizes + layout.dims, hist.size());
+    const bool fits =
+        hist.type() == KX_32F && hist.dims() == dims && std::equal(histSize, histSize + dims, hist.size());
     if (accumulate && fits)
         each([](float from, int& to) { to = kxRound(from); });
     else
-        hist.create(layout.dims, layout.sizes, KX_32F);
-    std::vector<int> index(layout.dims);
-    forCounted(finder, mask, layout.dims, [&](const int* const* bins, int k) {
-        for (int i = 0; i < layout.dims; i++) index[i] = bins[i][k];
+        hist.create(dims, histSize, KX_32F);
+    std::vector<int> index(dims);
+    forCounted(finder, mask, dims, [&](const int* const* bins, int k) {
+        for (int i = 0; i < dims; i++) index[i] = bins[i][k];
         ++*reinterpret_cast<int*>(hist.ptr(index.data(), true));
     });
-    if (!keepIntegers) each([](float& to, int from) { to = static_cast<float>(from); });
-}
-
-void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, SparseMat& hist, int dims,
-              const int* histSize, const float** ranges, bool uniform, bool accumulate) {
-    KX_Assert(dims > 0 && histSize);
-    calcSparseHist(images, nimages, channels, mask.getMat(), hist, {dims, histSize, ranges, uniform}, accumulate,
-                   false);
+    each([](float& to, int from) { to = static_cast<float>(from); });
 }
 
 void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
