@@ -6,11 +6,31 @@
 #pragma once
 
 #include <algorithm>
+#include <cstring>
 
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
+
+// Writes `n` bytes, 32 at a time. make(x) gives those from x on, and may be asked for up to 31 too many.
+template <class F>
+inline void storeBytes(uchar* dst, int n, F make) {
+    int x = 0;
+    for (; x + 32 <= n; x += 32) simd::store(dst + x, make(x));
+    if (x == n) return;
+    const simd::u8x32 rest = make(x);
+    std::memcpy(dst + x, &rest, n - x);
+}
+
+// Likewise, rounding floats: sums(x) gives eight of them.
+template <class F>
+inline void storeRounded(uchar* dst, int n, F sums) {
+    storeBytes(dst, n, [&](int x) {
+        const auto eight = [&](int i) { return simd::roundToInt<uint8_t>(sums(x + i)); };
+        return simd::narrow<simd::u8x32>(eight(0), eight(8), eight(16), eight(24));
+    });
+}
 
 class PickedBytes {
 public:
@@ -60,6 +80,16 @@ public:
             pickBy<4>(rows, f);
         else
             pickBy<0>(rows, f);
+    }
+
+    // Writes the first `n` of them.
+    void copy(const uchar* row, uchar* dst, size_t n) const {
+        pick<1>({row}, [=](size_t i, const simd::u8x32(&v)[1]) {
+            uchar* const to = dst + i * block;
+            if ((i + 1) * block <= n) return simd::store(to, v[0]);
+            const simd::u8x32 rest = v[0];
+            std::memcpy(to, &rest, n - i * block);
+        });
     }
 
 private:

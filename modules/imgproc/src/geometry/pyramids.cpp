@@ -7,9 +7,12 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
+#include <optional>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
+#include "imgproc/src/geometry/picked_bytes.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 
@@ -17,8 +20,10 @@ namespace kx {
 
 namespace {
 
+template <class T>
+constexpr bool isByte = std::is_same_v<T, uchar>;
 template <class T>  // what holds the sums of a row
-using Work = std::conditional_t<std::is_integral_v<T>, int, T>;
+using Work = std::conditional_t<isByte<T>, ushort, std::conditional_t<std::is_integral_v<T>, int, T>>;
 
 inline int mulAdd(int a, int b, int c) { return a * b + c; }
 inline float mulAdd(float a, float b, float c) { return std::fma(a, b, c); }
@@ -35,73 +40,195 @@ inline T scaled(Work<T> sum) {
 
 template <class S>
 inline S smooth(S a, S b, S c, S d, S e) {
-    return mulAdd(c, S(6), (b + d) * 4) + a + e;
+    return static_cast<S>(mulAdd(c, S(6), (b + d) * 4) + a + e);
+}
+KX_SIMD_INLINE simd::f32x8 smooth(simd::f32x8 a, simd::f32x8 b, simd::f32x8 c, simd::f32x8 d, simd::f32x8 e) {
+    using namespace simd;
+    return fma(c, splat<f32x8>(6), (b + d) * splat<f32x8>(4)) + a + e;
 }
 
 constexpr int wholeGroups(int width) { return width - width % 4; }
 
-// ---- Down ----
-
-// Where the five pixels for a column of the result lie in a row of the source.
-struct Column {
-    int x;
-    int pixels[5];
-};
-
-// The columns that reach beyond the source: the first one and up to two at the end. Between them pixel x of the result
-// is made of those around 2 * x. Of two at the end, the second one is centred a pixel to the right of the first.
-struct Edges {
-    Edges(int from, int to, int borderType) : end(std::min((from - 3) / 2 + 1, to)) {
-        add(0, -2, from, borderType);
-        for (int x = std::max(end, 1); x < to; x++) add(x, 2 * end - 2 + x - end, from, borderType);
-    }
-
-    Column columns[3];
-    int count = 0;
-    int end;  // of the columns that need none from outside
-
-private:
-    void add(int x, int first, int from, int borderType) {
-        Column& c = columns[count++];
-        c.x = x;
-        for (int i = 0; i < 5; i++) c.pixels[i] = borderInterpolate(first + i, from, borderType);
-    }
-};
-
-template <class T>
-void halveRow(const T* src, Work<T>* dst, int cn, const Edges& edges) {
-    using S = Work<T>;
-    for (const Column* c = edges.columns; c != edges.columns + edges.count; c++)
-        for (int i = 0; i < cn; i++) {
-            const auto pixel = [&](int k) { return S(src[c->pixels[k] * cn + i]); };
-            dst[c->x * cn + i] = smooth(pixel(0), pixel(1), pixel(2), pixel(3), pixel(4));
-        }
-    for (int x = 1; x < edges.end; x++) {
-        const T* const s = src + (2 * x - 2) * cn;
-        for (int i = 0; i < cn; i++)
-            dst[x * cn + i] = smooth(S(s[i]), S(s[i + cn]), S(s[i + 2 * cn]), S(s[i + 3 * cn]), S(s[i + 4 * cn]));
+// Calls f.operator()<channels>(), with 0 for numbers that are seldom met.
+template <class F>
+void withChannels(int cn, F f) {
+    switch (cn) {
+        case 1:
+            return f.template operator()<1>();
+        case 3:
+            return f.template operator()<3>();
+        case 4:
+            return f.template operator()<4>();
+        default:
+            return f.template operator()<0>();
     }
 }
 
-template <class T>
-void pyrDown(const Mat& src, Mat& dst, int borderType, const Edges& edges) {
+// ---- Down ----
+
+// The five pixels of a row around the place of each column of the result. Most columns need none from outside of the
+// source: pixel x is made of those around 2 * x. Beyond them there may be two at the end, of which the second is
+// centred a pixel to the right of the first.
+class Columns {
+public:
+    Columns(int from_, int to_, int borderType)
+        : from(from_), to(to_), begin(std::min(1, to)), end(std::max(begin, std::min((from - 3) / 2 + 1, to))) {
+        const int inside = std::min((from - 3) / 2 + 1, to);
+        for (int k = 0; k < 5; k++) {
+            outside_[0][k] = borderInterpolate(k - 2, from, borderType);
+            for (int x = end; x < to; x++)
+                outside_[1 + x - end][k] = borderInterpolate(inside - 2 + x + k, from, borderType);
+        }
+    }
+
+    int pixel(int x, int k) const {
+        if (x >= begin && x < end) return 2 * x - 2 + k;
+        return outside_[x < begin ? 0 : 1 + x - end][k];
+    }
+
+    int from, to;    // pixels in a row of the source and of the result
+    int begin, end;  // the columns that need none from outside
+
+private:
+    int outside_[3][5];
+};
+
+// Calls f(x) for steps of `length` that cover the pixels from x to `end`, the last one going back to end there. Returns
+// the next pixel, which is x if there is no room for a step.
+template <class F>
+inline int cover(int x, int end, int length, F f) {
+    if (end - x < length) return x;
+    for (; x < end - length; x += length) f(x);
+    f(end - length);
+    return end;
+}
+
+// Smooths pixels from x on, as many as go at once, and returns the next one.
+template <class T, int cn>
+int halveRun(const T* src, Work<T>* dst, int x, const Columns& columns) {
+    using namespace simd;
+    if constexpr (cn == 1 && isByte<T>) {
+        const s8x32 first = as<s8x32>(splat<u16x16>(1 | 4 << 8)), second = as<s8x32>(splat<u16x16>(6 | 4 << 8));
+        return cover(x, std::min(columns.end, columns.from / 2 - 1), 16, [=](int i) {
+            const uchar* const s = src + 2 * i - 2;
+            const s16x16 sum = mulAddPairs(load<u8x32>(s), first) + mulAddPairs(load<u8x32>(s + 2), second);
+            store(dst + i, as<u16x16>(sum) + (load<u16x16>(s + 4) & splat<u16x16>(255)));
+        });
+    }
+    if constexpr (cn == 1 && std::is_same_v<T, float>)
+        return cover(x, std::min(columns.end, columns.from / 2 - 1), 8, [=](int i) {
+            f32x8 v[3][2];  // pixels at even and odd places
+            for (int k = 0; k < 3; k++) loadChannels(src + 2 * i - 2 + 2 * k, v[k]);
+            store(dst + i, smooth(v[0][0], v[0][1], v[1][0], v[1][1], v[2][0]));
+        });
+    return x;
+}
+
+template <class T, int channels>
+void halveRow(const T* src, Work<T>* dst, int _cn, const Columns& columns) {
     using S = Work<T>;
-    const int cn = src.channels(), width = dst.cols * cn;
-    const size_t pitch = width + 64 / sizeof(S);
+    const int cn = channels ? channels : _cn;
+    for (int x = 0; x < columns.to; x++) {
+        if (x == columns.begin) {
+            x = halveRun<T, channels>(src, dst, x, columns);
+            for (; x < columns.end; x++) {
+                const T* const s = src + (2 * x - 2) * cn;
+                for (int c = 0; c < cn; c++)
+                    dst[x * cn + c] = smooth<S>(s[c], s[c + cn], s[c + 2 * cn], s[c + 3 * cn], s[c + 4 * cn]);
+            }
+            if (x == columns.to) return;
+        }
+        for (int c = 0; c < cn; c++) {
+            const auto pixel = [&](int k) { return S(src[columns.pixel(x, k) * cn + c]); };
+            dst[x * cn + c] = smooth(pixel(0), pixel(1), pixel(2), pixel(3), pixel(4));
+        }
+    }
+}
+
+// Smooths along the rows of the source.
+template <class T>
+class HalvedRows {
+public:
+    HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {}
+
+    void make(const T* src, Work<T>* dst) const {
+        withChannels(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
+    }
+
+private:
+    int cn_;
+    const Columns& columns_;
+};
+
+// Bytes of several channels are picked in pairs of pixels.
+template <>
+class HalvedRows<uchar> {
+public:
+    HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {
+        if (cn == 1) return;
+        const size_t n = size_t(columns.to) * cn * 2;
+        for (int first = 0; first < 5; first += 2)
+            pairs_[first / 2].emplace(n, columns.from * cn, [&](size_t i) {
+                const int element = static_cast<int>(i / 2), k = std::min(first + int(i % 2), 4);
+                return columns.pixel(element / cn, k) * cn + element % cn;
+            });
+    }
+
+    void make(const uchar* src, ushort* dst) const {
+        using namespace simd;
+        if (cn_ == 1) return halveRow<uchar, 1>(src, dst, 1, columns_);
+        const auto add = [&](int k, int first, int second, auto before) {
+            const s8x32 weights = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(first | second << 8)));
+            pairs_[k]->pick<1>({src}, [=](size_t i, const u8x32(&v)[1]) {
+                store(dst + i * 16, mulAddPairs(v[0], weights) + before(dst + i * 16));
+            });
+        };
+        const auto sum = [](const ushort* p) { return load<s16x16>(p); };
+        add(0, 1, 4, [](const ushort*) { return s16x16{}; });
+        add(1, 6, 4, sum);
+        add(2, 1, 0, sum);
+    }
+
+private:
+    int cn_;
+    const Columns& columns_;
+    std::optional<PickedBytes> pairs_[3];
+};
+
+// Smooths across five rows.
+void blendRows(const ushort* const (&r)[5], uchar* dst, int width) {
+    using namespace simd;
+    const auto row = [&](int k, int x) { return load<u16x16>(r[k] + x); };
+    const auto smoothed = [&](int x) {
+        const u16x16 middle = row(2, x), outer = row(0, x) + row(4, x) + splat<u16x16>(128);
+        return ((((row(1, x) + row(3, x) + middle) << 1) + middle) << 1) + outer;
+    };
+    storeBytes(dst, width,
+               [&](int x) { return narrow<u8x32>(as<s16x16>(smoothed(x) >> 8), as<s16x16>(smoothed(x + 16) >> 8)); });
+}
+template <class T>
+void blendRows(const Work<T>* const (&r)[5], T* dst, int width) {
+    int x = 0;
+    if constexpr (std::is_same_v<T, float>)
+        for (; x < wholeGroups(width); x++)
+            dst[x] =
+                scaled<T, 8>(std::fma(r[2][x] + (r[1][x] + r[3][x]), 4.f, (r[2][x] + r[2][x]) + (r[0][x] + r[4][x])));
+    for (; x < width; x++) dst[x] = scaled<T, 8>(smooth(r[0][x], r[1][x], r[2][x], r[3][x], r[4][x]));
+}
+
+template <class T>
+void pyrDown(const Mat& src, Mat& dst, int borderType, const Columns& columns) {
+    using S = Work<T>;
+    const int width = dst.cols * dst.channels();
+    const HalvedRows<T> rows(dst.channels(), columns);
+    const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(S);
     AutoBuffer<S> room(5 * pitch);
     for (int y = 0, next = -2; y < dst.rows; y++) {
         for (; next <= 2 * y + 2; next++)
-            halveRow(src.ptr<T>(borderInterpolate(next, src.rows, borderType)), room.data() + (next + 2) % 5 * pitch,
-                     cn, edges);
+            rows.make(src.ptr<T>(borderInterpolate(next, src.rows, borderType)), room.data() + (next + 2) % 5 * pitch);
         const S* r[5];
         for (int k = 0; k < 5; k++) r[k] = room.data() + (2 * y + k) % 5 * pitch;
-        T* const d = dst.ptr<T>(y);
-        int x = 0;
-        if constexpr (std::is_same_v<T, float>)
-            for (; x < wholeGroups(width); x++)
-                d[x] = scaled<T, 8>(
-                    std::fma(r[2][x] + (r[1][x] + r[3][x]), 4.f, (r[2][x] + r[2][x]) + (r[0][x] + r[4][x])));
-        for (; x < width; x++) d[x] = scaled<T, 8>(smooth(r[0][x], r[1][x], r[2][x], r[3][x], r[4][x]));
+        blendRows(r, dst.ptr<T>(y), width);
     }
 }
 
@@ -125,7 +252,17 @@ void doubleRow(const T* src, Work<T>* dst, int cn, int width) {
         put(2 * last + 1, s(last) * 8);
         put(2 * last + 2, s(last) * 8);
     }
-    for (int x = 1; x < last; x++) {
+    int x = 1;
+    if constexpr (std::is_same_v<T, float>)
+        if (cn == 1) {
+            using namespace simd;
+            x = cover(x, last, 8, [=](int i) {
+                const f32x8 before = load<f32x8>(src + i - 1), v = load<f32x8>(src + i),
+                            next = load<f32x8>(src + i + 1);
+                storeChannels(dst + 2 * i, {fma(v, splat<f32x8>(6), before) + next, (v + next) * splat<f32x8>(4)});
+            });
+        }
+    for (; x < last; x++) {
         const T* const s = src + x * cn;
         S* const d = dst + 2 * x * cn;
         for (int i = 0; i < cn; i++) {
@@ -133,6 +270,12 @@ void doubleRow(const T* src, Work<T>* dst, int cn, int width) {
             d[i + cn] = (S(s[i]) + S(s[i + cn])) * 4;
         }
     }
+}
+
+// A row beyond the double is that of the last row of the source again.
+void repeatLastRow(const Mat& src, Mat& dst) {
+    if (const int last = 2 * src.rows; last < dst.rows)
+        std::memcpy(dst.ptr(last), dst.ptr(last - 2), dst.cols * dst.elemSize());
 }
 
 template <class T>
@@ -158,14 +301,80 @@ void pyrUp(const Mat& src, Mat& dst) {
         T* const d = dst.ptr<T>(2 * y);
         for (int x = 0; x < width; x++) d[x] = scaled<T, 6>(mulAdd(r[1][x], S(6), r[0][x]) + r[2][x]);
     }
-    if (const int last = 2 * src.rows; last < dst.rows)
-        std::memcpy(dst.ptr(last), dst.ptr(last - 2), dst.cols * dst.elemSize());
+    repeatLastRow(src, dst);
+}
+
+// Bytes are smoothed across the rows first, which gives fewer sums. The factor 4 of all sums at odd places is left out
+// until they are scaled.
+class ByteDoubling {
+public:
+    ByteDoubling(const Mat& src, Mat& dst)
+        : cn_(src.channels()), width_(dst.cols * cn_), sums_(size_t(src.cols + 3) * cn_ + 32) {
+        if (cn_ == 1) return;
+        pairs_.allocate(2 * size_t(src.cols + 1) * cn_ + 64);
+        order_.emplace(width_, static_cast<int>(pairs_.size()), [this](size_t i) {
+            const int x = static_cast<int>(i / cn_), element = x / 2 * cn_ + static_cast<int>(i % cn_);
+            return element / 16 * 32 + x % 2 * 16 + element % 16;
+        });
+    }
+
+    // The rows of the result at the place of row b, and between b and c.
+    void makeEven(const uchar* a, const uchar* b, const uchar* c, int n, uchar* dst) {
+        ushort* const sums = sums_.data() + cn_;
+        for (int x = 0; x < n; x++) sums[x] = static_cast<ushort>(a[x] + 6 * b[x] + c[x]);
+        expand<6>(n, dst);
+    }
+    void makeOdd(const uchar* b, const uchar* c, int n, uchar* dst) {
+        ushort* const sums = sums_.data() + cn_;
+        for (int x = 0; x < n; x++) sums[x] = static_cast<ushort>(b[x] + c[x]);
+        expand<4>(n, dst);
+    }
+
+private:
+    // Makes a row from `n` sums with weights 2^bits.
+    template <int bits>
+    void expand(int n, uchar* dst) {
+        using namespace simd;
+        const int cn = cn_;
+        ushort* const sums = sums_.data() + cn;
+        std::copy_n(sums + (n > cn ? cn : 0), cn, sums - cn);
+        for (int x = n; x < n + 2 * cn; x++) sums[x] = sums[x - cn];
+
+        const auto at = [=](int x) { return load<u16x16>(sums + x); };
+        const auto even = [=](int x) {
+            const u16x16 v = at(x), sum = (v << 2) + (v << 1) + at(x - cn) + at(x + cn);
+            return (sum + splat<u16x16>(1 << (bits - 1))) >> bits;
+        };
+        const auto odd = [=](int x) { return (at(x) + at(x + cn) + splat<u16x16>(1 << (bits - 3))) >> (bits - 2); };
+        if (cn == 1) return storeBytes(dst, width_, [=](int x) { return as<u8x32>(even(x / 2) | odd(x / 2) << 8); });
+        for (int x = 0; x < n + cn; x += 16)
+            store(pairs_.data() + 2 * x, narrow<u8x32>(as<s16x16>(even(x)), as<s16x16>(odd(x))));
+        order_->copy(pairs_.data(), dst, width_);
+    }
+
+    int cn_, width_;
+    AutoBuffer<ushort> sums_;  // of a column, with a pixel before the first and two behind the last
+    AutoBuffer<uchar> pairs_;  // 16 bytes for even pixels, 16 for odd ones, and so on
+    std::optional<PickedBytes> order_;
+};
+
+template <>
+void pyrUp<uchar>(const Mat& src, Mat& dst) {
+    ByteDoubling rows(src, dst);
+    const int n = src.cols * src.channels();
+    for (int y = 0; y < src.rows; y++) {
+        const uchar* const b = src.ptr(y);
+        const uchar* const c = src.ptr(std::min(y + 1, src.rows - 1));
+        rows.makeEven(src.ptr(y ? y - 1 : std::min(1, src.rows - 1)), b, c, n, dst.ptr(2 * y));
+        if (2 * y + 1 < dst.rows) rows.makeOdd(b, c, n, dst.ptr(2 * y + 1));
+    }
+    repeatLastRow(src, dst);
 }
 
 template <class T>
 constexpr bool hasPyramids = !std::is_same_v<T, schar> && !std::is_same_v<T, int>;
 
-constexpr auto pyrDownTab = byDepth([]<class T>() -> void (*)(const Mat&, Mat&, int, const Edges&) {
+constexpr auto pyrDownTab = byDepth([]<class T>() -> void (*)(const Mat&, Mat&, int, const Columns&) {
     if constexpr (hasPyramids<T>) return pyrDown<T>;
     return nullptr;
 });
@@ -189,9 +398,9 @@ void pyrDown(InputArray _src, OutputArray _dst, const Size& dstsize, int borderT
     KX_RequireIn("pyrDown_", fits(size.width, src.cols) && fits(size.height, src.rows), Error::AssertionFailed,
                  "ssize.width > 0 && ssize.height > 0 && std::abs(dsize.width*2 - ssize.width) <= 2 && "
                  "std::abs(dsize.height*2 - ssize.height) <= 2");
-    const Edges edges(src.cols, size.width, borderType);
+    const Columns columns(src.cols, size.width, borderType);
     Mat dst = createOutput(_dst, size.height, size.width, src.type(), {&src});
-    kernel(src, dst, borderType, edges);
+    kernel(src, dst, borderType, columns);
 }
 
 void pyrUp(InputArray _src, OutputArray _dst, const Size& dstsize, int borderType) {

@@ -23,17 +23,7 @@ void resizeNearest(const Resizing& r) {
     };
 
     const PickedBytes bytes(width, r.from.width * esz, [&](size_t i) { return offsets[i / esz] + int(i % esz); });
-    if (bytes.areClose()) {
-        return forRowPairs([&](const uchar* src, uchar* dst) {
-            bytes.pick<1>({src}, [=](size_t i, const simd::u8x32(&v)[1]) {
-                const size_t at = i * PickedBytes::block;
-                if (at + sizeof v <= size_t(width))
-                    simd::store(dst + at, v[0]);
-                else
-                    std::memcpy(dst + at, v, width - at);
-            });
-        });
-    }
+    if (bytes.areClose()) return forRowPairs([&](const uchar* src, uchar* dst) { bytes.copy(src, dst, width); });
     withElementSize(esz, [&](auto size) {
         const size_t bytes = size ? size : esz;
         forRowPairs([&](const uchar* src, uchar* dst) {

@@ -2,9 +2,7 @@
 #pragma once
 
 #include <array>
-#include <cstring>
 
-#include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/types.hpp"
 
 namespace kx {
@@ -40,20 +38,6 @@ extern const ResizeTable resizeLinearTab, resizeCubicTab, resizeLanczosTab;
 extern const ResizeTable resizeBlocksTab;  // means of blocks of whole pixels
 extern const ResizeTable resizeAreaTab;    // means of areas, parts of pixels included
 extern const ResizeTable resizeFixedPointTab;
-
-// Rounds sums to `n` bytes: sums(x) gives the eight from x on, and may be asked for up to 31 more.
-template <class F>
-inline void storeRounded(uchar* dst, int n, F sums) {
-    using namespace simd;
-    for (int x = 0; x < n; x += 32) {
-        const auto eight = [&](int i) { return roundToInt<uint8_t>(sums(x + i)); };
-        const u8x32 v = narrow<u8x32>(eight(0), eight(8), eight(16), eight(24));
-        if (x + 32 <= n)
-            store(dst + x, v);
-        else
-            std::memcpy(dst + x, &v, n - x);
-    }
-}
 
 // The depths for which there are weights in floating point: all but 8S, 32S and 16F.
 template <class T>
