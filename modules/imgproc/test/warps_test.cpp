@@ -24,15 +24,15 @@ Mat sampleAt(const Mat& src, const Mat_<Vec2i>& places, int interpolation, const
 }  // namespace
 
 TEST(Warps, Affine) {
-    const Mat src = noise({61, 83}, KX_8UC3);
     const Scalar border(1, 2, 3);
-    for (double angle : {0., 10., 45., 200.})
+    for (double angle : {0., -10., 10., 45., 180., 200.})
         for (double shift : {0., 2.1e6, 4194304.})  // a far shift, which the matrix takes back at column 100
             for (int interpolation : {INTER_LINEAR, INTER_CUBIC}) {
-                Mat_<double> m = getRotationMatrix2D(Point2f(40, 30), angle, 1.1);
+                const Mat src = noise({161, 183}, interpolation == INTER_LINEAR ? KX_8U : KX_8UC3);
+                Mat_<double> m = getRotationMatrix2D(Point2f(90, 80), angle, 1.1);
                 m(0, 2) -= shift;
                 m(0, 0) += shift / 100;
-                Mat_<Vec2i> places(70, 300);
+                Mat_<Vec2i> places(170, 300);
                 for (int y = 0; y < places.rows; y++)
                     for (int x = 0; x < places.cols; x++)
                         for (int k = 0; k < 2; k++) {

@@ -8,6 +8,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/geometry/places.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
@@ -40,6 +41,30 @@ public:
 
 // The kernel for bilinear interpolation between bytes of this image, if there is one.
 SampleFunc byteSampler(const Sampler& sampler);
+
+// Gently sloping rows of bytes from an image of one channel, interpolated as a Sampler does it: the most frequent turn,
+// at twice the speed.
+//
+// Places are sums of a term of the column and one of the row, in 1/1024 pixel. Of neighbours it is enough to know the
+// last 16 bits of these: where eight of them begin is computed once.
+class GentleSlope {
+public:
+    static constexpr int length = 64;
+
+    // For a matrix and its terms x, y, x, y ... of the columns.
+    GentleSlope(const Sampler& sampler, const double* m, const int* columns, int width);
+    explicit operator bool() const { return width_ > 0; }
+
+    // Writes `length` pixels from column `left` on, a multiple of that. If they are none of this kind, it returns
+    // false.
+    bool sample(int left, int x0, int y0, uchar* dst) const;
+
+private:
+    const Sampler& s_;
+    int width_ = 0;
+    AutoBuffer<ushort> x_, y_;
+    AutoBuffer<int> cornerX_, cornerY_;
+};
 
 // An output for pixels from a Sampler: what a transparent border leaves out of a new array is 0.
 Mat createSampled(OutputArray dst, Size size, int type, int borderType, Inputs inputs);

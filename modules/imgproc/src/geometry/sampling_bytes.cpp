@@ -3,6 +3,7 @@
 // With fractions of 1/32 the weights of 2 x 2 pixels are products of 5-bit numbers, and everything fits 16 bits: a
 // multiply-add of neighbouring bytes blends along a row, then `upper + ((lower - upper) * fy >> 5)` between two rows.
 // This is the rounded weighted sum, exactly.
+#include <array>
 #include <cstring>
 
 #include "core/src/copying/copy.hpp"
@@ -29,10 +30,10 @@ void forOnes(uint64_t word, F f) {
 
 // The factors of fractions: for both pixels of a row, and for the step from one row to the next.
 struct Factors {
-    KX_SIMD_INLINE explicit Factors(const ushort* fractions) {
-        const u16x16 f = load<u16x16>(fractions), fx = f & splat<u16x16>(31);
+    KX_SIMD_INLINE explicit Factors(u16x16 fractions) {
+        const u16x16 fx = fractions & splat<u16x16>(31);
         row = as<s8x32>((fx << 8) - fx + splat<u16x16>(32));
-        step = as<s16x16>((f & splat<u16x16>(31 << 5)) << 4);
+        step = as<s16x16>((fractions & splat<u16x16>(31 << 5)) << 4);
     }
 
     s8x32 row;
@@ -64,7 +65,7 @@ KX_SIMD_INLINE void blendSingly(const Sampler& s, const s32x8 (&places)[2], cons
         store(at + 8 * k, (y * splat<s32x8>(int(s.step)) + x * splat<s32x8>(cn)) & inside[k]);
     });
     const uchar *const data = s.data, *const below = data + s.step;
-    const Factors f(fractions);
+    const Factors f(load<u16x16>(fractions));
     if constexpr (cn == 1) {
         const u16x16 upper = gather<u16x16>([&](int i) { return data + at[i]; });
         const u16x16 lower = gather<u16x16>([&](int i) { return below + at[i]; });
@@ -104,8 +105,24 @@ KX_SIMD_INLINE void blendSingly(const Sampler& s, const s32x8 (&places)[2], cons
     }
 }
 
-// Pixels of one channel along a gentle slope: eight and their neighbours lie in four rows of 16 bytes. Returns whether
-// they do, and these rows in the source.
+// Along a gentle slope eight pixels of one channel and their neighbours lie in a window of four rows of 16 bytes. Takes
+// sixteen from two windows: `x` holds the column of each pixel in its window as both bytes, `y` the row, from 0 to 2.
+KX_SIMD_INLINE void blendWindows(const uchar* first, const uchar* second, size_t step, u8x32 x, s16x16 y,
+                                 u16x16 fractions, uchar* dst) {
+    const u8x32 neighbours = x + as<u8x32>(splat<u16x16>(256));
+    const Factors f(fractions);
+    s16x16 rows[4];
+    unrolled<4>([&](auto k) {
+        const u8x32 window = loadHalves<u8x32>(first + k * step, second + k * step);
+        rows[k] = mulAddPairs(shuffleBytes(window, neighbours), f.row);
+    });
+    const s16x16 isFirst = y == s16x16{}, isLast = y == splat<s16x16>(2);
+    const s16x16 upper = select(isFirst, rows[0], select(isLast, rows[2], rows[1]));
+    const s16x16 lower = select(isFirst, rows[1], select(isLast, rows[3], rows[2]));
+    storeBytes(dst, blend(upper, lower, f.step));
+}
+
+// The same for any sixteen places, if they have such windows.
 KX_SIMD_INLINE bool blendWindows(const Sampler& s, const Place* places, const ushort* fractions, uchar* dst) {
     const uchar* windows[2];
     s16x16 offsets[2], fits = splat<s16x16>(-1);
@@ -118,20 +135,10 @@ KX_SIMD_INLINE bool blendWindows(const Sampler& s, const Place* places, const us
         windows[k] = s.data + uint16_t(corner[1]) * s.step + uint16_t(corner[0]);
     });
     if (bits(as<s8x32>(fits)) != ~0u) return false;
-
     constexpr uint8_t twice[16] = {0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14};
     const u8x32 xy = narrow<u8x32>(offsets[0], offsets[1]);
-    const u8x32 pairs = shuffleBytes(xy, loadHalves<u8x32>(twice, twice)) + as<u8x32>(splat<u16x16>(256));
-    const Factors f(fractions);
-    s16x16 rows[4];
-    unrolled<4>([&](auto k) {
-        const u8x32 window = loadHalves<u8x32>(windows[0] + k * s.step, windows[1] + k * s.step);
-        rows[k] = mulAddPairs(shuffleBytes(window, pairs), f.row);
-    });
-    const s16x16 y = as<s16x16>(as<u16x16>(xy) >> 8), isFirst = y == s16x16{}, isLast = y == splat<s16x16>(2);
-    const s16x16 upper = select(isFirst, rows[0], select(isLast, rows[2], rows[1]));
-    const s16x16 lower = select(isFirst, rows[1], select(isLast, rows[3], rows[2]));
-    storeBytes(dst, blend(upper, lower, f.step));
+    blendWindows(windows[0], windows[1], s.step, shuffleBytes(xy, loadHalves<u8x32>(twice, twice)),
+                 as<s16x16>(as<u16x16>(xy) >> 8), load<u16x16>(fractions), dst);
     return true;
 }
 
@@ -182,6 +189,58 @@ void sampleBytes(const Sampler& s, const Place* places, const ushort* fractions,
 }
 
 }  // namespace
+
+// Which two bytes of eight 16-bit numbers belong to each of 16 pixels, if a number serves eight of them.
+static constexpr auto cornerOfPixel = [] {
+    std::array<std::array<uint8_t, 32>, 4> bytes{};
+    for (int k = 0; k < 4; k++)
+        for (int i = 0; i < 32; i++) bytes[k][i] = static_cast<uint8_t>(4 * k + i / 16 * 2 + i % 2);
+    return bytes;
+}();
+
+GentleSlope::GentleSlope(const Sampler& sampler, const double* m, const int* columns, int width) : s_(sampler) {
+    const bool isGentle = std::abs(m[0]) < 1.9 && std::abs(m[3]) < 0.28;
+    if (s_.kernel != sampleBytes<1> || !isGentle || s_.width < 16 || s_.height < 4) return;
+    width_ = width - width % block;
+    x_.allocate(width_);
+    y_.allocate(width_);
+    cornerX_.allocate(width_ / 8);
+    cornerY_.allocate(width_ / 8);
+    for (int i = 0; i < width_; i++) {
+        x_[i] = static_cast<ushort>(columns[2 * i]);
+        y_[i] = static_cast<ushort>(columns[2 * i + 1]);
+    }
+    for (int i = 0; i < width_ / 8; i++) {
+        cornerX_[i] = std::min(columns[16 * i], columns[16 * i + 14]);
+        cornerY_[i] = std::min(columns[16 * i + 1], columns[16 * i + 15]);
+    }
+}
+
+bool GentleSlope::sample(int left, int x0, int y0, uchar* dst) const {
+    if (left + block > width_) return false;
+    const s32x8 x = (load<s32x8>(cornerX_.data() + left / 8) + splat<s32x8>(x0)) >> 10;
+    const s32x8 y = (load<s32x8>(cornerY_.data() + left / 8) + splat<s32x8>(y0)) >> 10;
+    const s32x8 lastX = splat<s32x8>(s_.width - 16), lastY = splat<s32x8>(s_.height - 4);
+    if (any((x < s32x8{}) | (y < s32x8{}) | (x > lastX) | (y > lastY))) return false;
+
+    int windows[8];
+    store(windows, y * splat<s32x8>(int(s_.step)) + x);
+    const u8x32 cornersX = as<u8x32>(narrow<s16x16>(x, x)), cornersY = as<u8x32>(narrow<s16x16>(y, y));
+    const ushort *const columnX = x_.data() + left, *const columnY = y_.data() + left;
+    const u16x16 rowX = splat<u16x16>(static_cast<ushort>(x0)), rowY = splat<u16x16>(static_cast<ushort>(y0));
+    unrolled<4>([&](auto k) {
+        const u8x32 corner = load<u8x32>(cornerOfPixel[k].data());
+        const auto inWindow = [=](u16x16 place, u8x32 corners) {
+            return ((place >> 10) - as<u16x16>(shuffleBytes(corners, corner))) & splat<u16x16>(63);
+        };
+        const u16x16 px = load<u16x16>(columnX + 16 * k) + rowX, py = load<u16x16>(columnY + 16 * k) + rowY;
+        const u16x16 column = inWindow(px, cornersX), row = inWindow(py, cornersY);
+        const u16x16 fractions = (py & splat<u16x16>(31 << 5)) | ((px >> 5) & splat<u16x16>(31));
+        blendWindows(s_.data + windows[2 * k], s_.data + windows[2 * k + 1], s_.step, as<u8x32>(column << 8 | column),
+                     as<s16x16>(row), fractions, dst + 16 * k);
+    });
+    return true;
+}
 
 SampleFunc byteSampler(const Sampler& s) {
     if (s.height * s.step > INT_MAX || s.width < 3 || s.height < 2) return nullptr;

@@ -12,34 +12,38 @@ namespace kx {
 
 namespace {
 
-// Places in 1/1024 pixel are sums of a term of the column and one of the row. They are rounded to 1/32 pixel or to
-// whole pixels, halves upwards. Sums of an int are fast, sums of an int64 never overflow.
-template <class Sum>
+// Affine places are sums of a term of the column and one of the row, each rounded to 1/1024 pixel. The sums are rounded
+// to 1/32 pixel or to whole pixels, halves upwards.
+struct AffineRounding {
+    explicit AffineRounding(const Sampler& sampler) : shift(sampler.takesFractions ? 5 : 10), half(1 << (shift - 1)) {}
+    int shift, half;
+};
+
 void sampleAffine(const Sampler& sampler, Mat& dst, const double* m) {
-    const auto fixed = [](double v) { return saturate_cast<Sum>(std::min(std::max(v * 1024, -0x1p60), 0x1p60)); };
-    AutoBuffer<Sum> columns(2 * (size_t(dst.cols) + placeStep));
+    const AffineRounding rounding(sampler);
+    AutoBuffer<int> columns(2 * (size_t(dst.cols) + placeStep));
     std::fill_n(columns.data(), columns.size(), 0);
     for (int x = 0; x < dst.cols; x++) {
-        columns[2 * x] = fixed(m[0] * x);
-        columns[2 * x + 1] = fixed(m[3] * x);
+        columns[2 * x] = kxRound(m[0] * x * 1024);
+        columns[2 * x + 1] = kxRound(m[3] * x * 1024);
     }
-    const int shift = sampler.takesFractions ? 5 : 10;
+    const GentleSlope slope(sampler, m, columns.data(), dst.cols);
     forStretches(dst.size(), longestStretch, [&](int left, int y, int n) {
+        const int x0 = kxRound((m[1] * y + m[2]) * 1024) + rounding.half;
+        const int y0 = kxRound((m[4] * y + m[5]) * 1024) + rounding.half;
+        const int row[] = {x0, y0, x0, y0, x0, y0, x0, y0};
+        const simd::s32x8 ofRow = simd::load<simd::s32x8>(row);
         Place places[longestStretch];
         ushort fractions[longestStretch];
-        const Sum half = Sum(1) << (shift - 1), x0 = fixed(m[1] * y + m[2]) + half, y0 = fixed(m[4] * y + m[5]) + half;
-        const Sum row[] = {x0, y0, x0, y0, x0, y0, x0, y0};
-        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [&](int i) {
-            const Sum* const column = columns.data() + 2 * (left + i);
-            if constexpr (sizeof(Sum) == sizeof(int)) {
-                return (simd::load<simd::s32x8>(column) + simd::load<simd::s32x8>(row)) >> shift;
-            } else {
-                int sums[8];
-                for (int k = 0; k < 8; k++) sums[k] = saturate_cast<int>((column[k] + row[k]) >> shift);
-                return simd::load<simd::s32x8>(sums);
-            }
-        });
-        sampler(places, fractions, n, dst.ptr(y, left));
+        const int step = slope ? GentleSlope::length : n, end = left + n;
+        for (int x = left; x < end; x += step) {
+            if (slope.sample(x, x0, y0, dst.ptr(y, x))) continue;
+            const int count = std::min(step, end - x);
+            findPlaces(count, places, sampler.takesFractions ? fractions : nullptr, [&](int i) {
+                return (simd::load<simd::s32x8>(columns.data() + 2 * (x + i)) + ofRow) >> rounding.shift;
+            });
+            sampler(places, fractions, count, dst.ptr(y, x));
+        }
     });
 }
 
@@ -49,6 +53,26 @@ bool staysNear(const double* m, Size size) {
         return std::abs(row[0]) * size.width + std::abs(row[1]) * size.height + std::abs(row[2]);
     };
     return farthest(m) < 2e6 && farthest(m + 3) < 2e6;
+}
+
+// For matrices that don't stay near.
+void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
+    const AffineRounding rounding(sampler);
+    const auto fixed = [](double v) { return saturate_cast<int64>(std::clamp(v * 1024, -0x1p60, 0x1p60)); };
+    forStretches(dst.size(), longestStretch, [&](int left, int y, int n) {
+        Place places[longestStretch];
+        ushort fractions[longestStretch];
+        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [&](int i) {
+            int pairs[8];
+            for (int k = 0; k < 8; k++) {
+                const double* const row = m + k % 2 * 3;
+                const int64 sum = fixed(row[0] * (left + i + k / 2)) + fixed(row[1] * y + row[2]);
+                pairs[k] = saturate_cast<int>((sum + rounding.half) >> rounding.shift);
+            }
+            return simd::load<simd::s32x8>(pairs);
+        });
+        sampler(places, fractions, n, dst.ptr(y, left));
+    });
 }
 
 // The terms of a row are summed up anew where a stretch begins: its length decides about the last bits.
@@ -91,10 +115,7 @@ void hal::warpAffine(int type, const uchar* srcData, size_t srcStep, int srcWidt
     if (dst.empty()) return;
     const Sampler sampler(src, interpolation, borderType,
                           Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
-    if (staysNear(matrix, dst.size()))
-        sampleAffine<int>(sampler, dst, matrix);
-    else
-        sampleAffine<int64>(sampler, dst, matrix);
+    (staysNear(matrix, dst.size()) ? sampleAffine : sampleFarAffine)(sampler, dst, matrix);
 }
 
 void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int srcWidth, int srcHeight, uchar* dstData,
