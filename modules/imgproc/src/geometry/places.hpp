@@ -23,6 +23,17 @@ KX_SIMD_INLINE simd::s32x8 toPairs(simd::s32x8 v) {
     return as<s32x8>(permute(as<f32x8>(v), load<u32x8>(order)));
 }
 
+// The same from doubles, to the nearest integers, halves to the even one, clamped to the range of int. NaN becomes the
+// largest one.
+KX_SIMD_INLINE simd::s32x8 roundToPairs(simd::f64x4 x, simd::f64x4 y) {
+    using namespace simd;
+    const auto round = [](f64x4 v) {  // beside 2^52 the last bits of a double are an integer
+        v = max(min(v, splat<f64x4>(2147483647)), splat<f64x4>(-2147483648.));
+        return as<u64x4>(v + splat<f64x4>(0x1.8p52));
+    };
+    return as<s32x8>((round(x) & splat<u64x4>(0xffffffff)) | round(y) << 32);
+}
+
 // Writes n places. coordinates(i) gives those from i to i + 3 as pairs x, y: in 1/32 pixel, or in whole pixels if
 // `fractions` is null.
 template <class F>

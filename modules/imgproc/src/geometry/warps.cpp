@@ -75,24 +75,27 @@ void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
     });
 }
 
-// The terms of a row are summed up anew where a stretch begins: its length decides about the last bits.
-int perspectiveStretch(Size size) { return std::min(longestStretch / std::min(16, size.height), size.width); }
-
 void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
     using namespace simd;
-    const f64x4 unit = splat<f64x4>(sampler.takesFractions ? 32 : 1), farthest = splat<f64x4>(2147483647);
-    forStretches(dst.size(), perspectiveStretch(dst.size()), [&](int left, int y, int n) {
+    const f64x4 unit = splat<f64x4>(sampler.takesFractions ? 32 : 1);
+    // The terms of a row are summed up anew where a stretch begins: its length decides about the last bits.
+    const int stretch = std::min(longestStretch / std::min(16, dst.rows), dst.cols);
+    forStretches(dst.size(), stretch, [&](int left, int y, int n) {
+        f64x4 begin[3], slope[3];
+        for (int k = 0; k < 3; k++) {
+            begin[k] = splat<f64x4>(m[3 * k] * left + m[3 * k + 1] * y + m[3 * k + 2]);
+            slope[k] = splat<f64x4>(m[3 * k]);
+        }
+        constexpr double first[] = {0, 1, 2, 3};
+        f64x4 x = load<f64x4>(first);
         Place places[longestStretch + placeStep];
         ushort fractions[longestStretch + placeStep];
-        const auto sums = [=](const double* row, f64x4 columns) {
-            return splat<f64x4>(row[0] * left + row[1] * y + row[2]) + splat<f64x4>(row[0]) * columns;
-        };
-        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [=](int i) {
-            constexpr double first[] = {0, 1, 2, 3};
-            const f64x4 columns = load<f64x4>(first) + splat<f64x4>(i), divisor = sums(m + 6, columns);
+        findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [&](int) {
+            const f64x4 divisor = begin[2] + slope[2] * x;
             const f64x4 w = as<f64x4>(as<s64x4>(unit / divisor) & (divisor != f64x4{}));
-            const auto place = [=](const double* row) { return min(sums(row, columns) * w, farthest); };  // also of NaN
-            return toPairs(roundToInt<Halves::ToEven>(place(m), place(m + 3)));
+            const s32x8 pairs = roundToPairs((begin[0] + slope[0] * x) * w, (begin[1] + slope[1] * x) * w);
+            x += splat<f64x4>(4);
+            return pairs;
         });
         sampler(places, fractions, n, dst.ptr(y, left));
     });
