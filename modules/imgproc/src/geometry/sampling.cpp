@@ -165,8 +165,7 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
       takesFractions(interpolation != INTER_NEAREST) {
     general = takesFractions ? interpolator(interpolation, src.depth())
                              : withElementSize(elemSize, [](auto size) { return nearest<size>; });
-    const bool isBilinear = interpolation == INTER_LINEAR || interpolation == INTER_AREA;
-    const SampleFunc fast = isBilinear && src.depth() == KX_8U ? byteSampler(*this) : nullptr;
+    const SampleFunc fast = takesFractions && src.depth() == KX_8U ? byteSampler(*this, interpolation) : nullptr;
     kernel = fast ? fast : general;
     scalarToRawData(borderValue, border, KX_MAKETYPE(src.depth(), 4), channels);
 }

@@ -39,8 +39,8 @@ public:
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
 };
 
-// The kernel for bilinear interpolation between bytes of this image, if there is one.
-SampleFunc byteSampler(const Sampler& sampler);
+// The kernel that interpolates between bytes of this image in vectors, if there is one.
+SampleFunc byteSampler(const Sampler& sampler, int interpolation);
 
 // Gently sloping rows of bytes from an image of one channel, interpolated as a Sampler does it: the most frequent turn,
 // at twice the speed.

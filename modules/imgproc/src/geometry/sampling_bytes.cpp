@@ -1,14 +1,16 @@
-// Bilinear interpolation between bytes, the most frequent one, 64 pixels at a time.
+// Interpolation between bytes.
 //
-// With fractions of 1/32 the weights of 2 x 2 pixels are products of 5-bit numbers, and everything fits 16 bits: a
-// multiply-add of neighbouring bytes blends along a row, then `upper + ((lower - upper) * fy >> 5)` between two rows.
-// This is the rounded weighted sum, exactly.
+// The bilinear one, the most frequent, takes 64 pixels at a time. With fractions of 1/32 the weights of 2 x 2 pixels
+// are products of 5-bit numbers, and everything fits 16 bits: a multiply-add of neighbouring bytes blends along a row,
+// then `upper + ((lower - upper) * fy >> 5)` between two rows. This is the rounded weighted sum, exactly.
 #include <array>
 #include <cstring>
 
 #include "core/src/copying/copy.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "imgproc/src/geometry/interpolation.hpp"
 #include "imgproc/src/geometry/sampling.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
 
 namespace kx {
 
@@ -188,6 +190,69 @@ void sampleBytes(const Sampler& s, const Place* places, const ushort* fractions,
     }
 }
 
+// A sum of taps x taps weighted pixels. Multiply-adds want the bytes of neighbouring pixels side by side.
+template <int taps>
+KX_SIMD_INLINE void weigh(const uchar* p, size_t step, const short* w, std::integral_constant<int, 1>, uchar* dst) {
+    s32x8 sums{};
+    unrolled<taps * taps / 16>([&](auto k) {  // 16 pixels lie in order, row by row, like their weights
+        using Row = std::conditional_t<taps == 4, u32x8, u64x4>;
+        constexpr int rows = 16 / taps;
+        const Row bytes = gather<Row>([&](int i) { return p + (rows * k + i % rows) * step; });
+        sums += mulAddPairs(as<s16x16>(widenLow(as<u8x32>(bytes))), load<s16x16>(w + 16 * k));
+    });
+    sums += swapHalves(sums);
+    sums += shiftDown<2>(sums);
+    *dst = saturate_cast<uchar>((sums[0] + sums[1] + 16384) >> 15);
+}
+template <int taps, int cn>
+KX_SIMD_INLINE void weigh(const uchar* p, size_t step, const short* w, std::integral_constant<int, cn>, uchar* dst) {
+    // Of four pixels the first two go to one half, the others to the other one, channel by channel as 16 bits.
+    static constexpr auto pairs = [] {
+        std::array<uint8_t, 32> bytes{};
+        for (int i = 0; i < 16; i++) {
+            bytes[2 * i] = static_cast<uint8_t>((i / 8 * 2 + i % 2) * cn + i / 2 % 4 % cn);
+            bytes[2 * i + 1] = 128;
+        }
+        return bytes;
+    }();
+    constexpr uint8_t ofPairs[32] = {0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3, 0, 1, 2, 3,
+                                     4, 5, 6, 7, 4, 5, 6, 7, 4, 5, 6, 7, 4, 5, 6, 7};
+    const u8x32 order = load<u8x32>(pairs.data()), weightOrder = load<u8x32>(ofPairs);
+    s32x8 sums{};
+    unrolled<taps * taps / 4>([&](auto k) {
+        const uchar* const four = p + 4 * k / taps * step + 4 * k % taps * cn;
+        const u8x32 weights = as<u8x32>(splat<u64x4>(loadRegister<uint64_t>(w + 4 * k)));
+        sums += mulAddPairs(as<s16x16>(shuffleBytes(loadHalves<u8x32>(four, four), order)),
+                            as<s16x16>(shuffleBytes(weights, weightOrder)));
+    });
+    sums = (sums + swapHalves(sums) + splat<s32x8>(16384)) >> 15;
+    const u8x32 pixel = narrow<u8x32>(sums, sums, sums, sums);
+    std::memcpy(dst, &pixel, cn);
+}
+
+// Interpolation over 4 x 4 or 8 x 8 pixels.
+template <int taps, int cn>
+void sampleWide(const Sampler& s, const Place* places, const ushort* fractions, int n, uchar* dst) {
+    // Four pixels of three channels are loaded with two too many.
+    const unsigned insideWidth = std::max(s.width - taps + 1 - (cn == 3 ? 2 : 0), 0);
+    const unsigned insideHeight = std::max(s.height - taps + 1, 0);
+    const auto& weights = SubpixelWeights<taps>::table().fixed;
+    for (int i = 0; i < n; i++, dst += cn) {
+        const int x = places[i].x - taps / 2 + 1, y = places[i].y - taps / 2 + 1;
+        if (unsigned(x) < insideWidth && unsigned(y) < insideHeight)
+            weigh<taps>(s.at(x, y), s.step, weights[fractions[i]], std::integral_constant<int, cn>(), dst);
+        else
+            s.general(s, places + i, fractions + i, 1, dst);
+    }
+}
+
+template <int cn>
+SampleFunc byteKernel(int interpolation) {
+    return interpolation == INTER_CUBIC      ? sampleWide<4, cn>
+           : interpolation == INTER_LANCZOS4 ? sampleWide<8, cn>
+                                             : sampleBytes<cn>;
+}
+
 }  // namespace
 
 // Which two bytes of eight 16-bit numbers belong to each of 16 pixels, if a number serves eight of them.
@@ -242,11 +307,11 @@ bool GentleSlope::sample(int left, int x0, int y0, uchar* dst) const {
     return true;
 }
 
-SampleFunc byteSampler(const Sampler& s) {
+SampleFunc byteSampler(const Sampler& s, int interpolation) {
     if (s.height * s.step > INT_MAX || s.width < 3 || s.height < 2) return nullptr;
-    return s.channels == 1   ? sampleBytes<1>
-           : s.channels == 3 ? sampleBytes<3>
-           : s.channels == 4 ? sampleBytes<4>
+    return s.channels == 1   ? byteKernel<1>(interpolation)
+           : s.channels == 3 ? byteKernel<3>(interpolation)
+           : s.channels == 4 ? byteKernel<4>(interpolation)
                              : nullptr;
 }
 
