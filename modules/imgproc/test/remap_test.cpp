@@ -91,15 +91,18 @@ TEST(Remap, ChannelsAlike) {
     const Mat src = noise({60, 70}, KX_8UC4), map = randomMap(Size(200, 30), src.size(), 2);
     std::vector<Mat> channels, expected, found;
     split(src, channels);
-    for (int interpolation : interpolations)
-        for (int cn = 1; cn <= 4; cn++) {
-            Mat part, dst;
+    for (int interpolation : interpolations) {
+        Mat dst;
+        remap(src, dst, map, noArray(), interpolation, BORDER_REFLECT);
+        split(dst, expected);
+        for (int cn = 1; cn < 4; cn++) {
+            Mat part;
             merge(channels.data(), cn, part);
             remap(part, dst, map, noArray(), interpolation, BORDER_REFLECT);
             split(dst, found);
-            if (cn == 1) remap(src, dst, map, noArray(), interpolation, BORDER_REFLECT), split(dst, expected);
             for (int k = 0; k < cn; k++) EXPECT_TRUE(same(found[k], expected[k])) << interpolation << ", " << cn;
         }
+    }
 }
 
 // Pixels whose neighbours lie outside stay as they are; wide neighbourhoods only need the pixel itself.
