@@ -59,12 +59,12 @@ KX_SIMD_INLINE s16x16 upTo(u16x16 pairs, int x, int y) {
 
 // Pixels whose neighbours are loaded one by one. Places that are not inside give anything.
 template <int cn>
-KX_SIMD_INLINE void blendSingly(const Sampler& s, const s32x8 (&places)[2], const s32x8 (&inside)[2],
+KX_SIMD_INLINE void blendSingly(const Sampler& s, const u32x8 (&places)[2], const s32x8 (&inside)[2],
                                 const ushort* fractions, uchar* dst) {
     int at[16];
     unrolled<2>([&](auto k) {
-        const s32x8 x = places[k] << 16 >> 16, y = places[k] >> 16;
-        store(at + 8 * k, (y * splat<s32x8>(int(s.step)) + x * splat<s32x8>(cn)) & inside[k]);
+        const u32x8 x = places[k] & splat<u32x8>(0xffff), y = places[k] >> 16;
+        store(at + 8 * k, (y * splat<u32x8>(uint32_t(s.step)) + x * splat<u32x8>(cn)) & as<u32x8>(inside[k]));
     });
     const uchar *const data = s.data, *const below = data + s.step;
     const Factors f(load<u16x16>(fractions));
@@ -127,14 +127,15 @@ KX_SIMD_INLINE void blendWindows(const uchar* first, const uchar* second, size_t
 // The same for any sixteen places, if they have such windows.
 KX_SIMD_INLINE bool blendWindows(const Sampler& s, const Place* places, const ushort* fractions, uchar* dst) {
     const uchar* windows[2];
-    s16x16 offsets[2], fits = splat<s16x16>(-1);
+    u16x16 offsets[2];
+    s16x16 fits = splat<s16x16>(-1);
     unrolled<2>([&](auto k) {
         const Place* const p = places + 8 * k;
         const auto all = [](const Place& place) { return as<s16x16>(splat<s32x8>(loadRegister<int>(&place))); };
-        const s16x16 corner = min(all(p[0]), all(p[7]));
-        offsets[k] = load<s16x16>(p) - corner;
-        fits &= upTo(as<u16x16>(corner), s.width - 16, s.height - 4) & upTo(as<u16x16>(offsets[k]), 14, 2);
-        windows[k] = s.data + uint16_t(corner[1]) * s.step + uint16_t(corner[0]);
+        const u16x16 corner = as<u16x16>(min(all(p[0]), all(p[7])));
+        offsets[k] = load<u16x16>(p) - corner;
+        fits &= upTo(corner, s.width - 16, s.height - 4) & upTo(offsets[k], 14, 2);
+        windows[k] = s.data + corner[1] * s.step + corner[0];
     });
     if (bits(as<s8x32>(fits)) != ~0u) return false;
     constexpr uint8_t twice[16] = {0, 0, 2, 2, 4, 4, 6, 6, 8, 8, 10, 10, 12, 12, 14, 14};
@@ -164,11 +165,12 @@ void sampleBytes(const Sampler& s, const Place* places, const ushort* fractions,
         uint64_t outside = 0, far = 0;
         for (int i = 0; i < count; i += 16) {
             if (hasWindows && blendWindows(s, places + i, fractions + i, out + i)) continue;
-            s32x8 p[2], isInside[2], isNear[2];
+            u32x8 p[2];
+            s32x8 isInside[2], isNear[2];
             unrolled<2>([&](auto k) {
                 const auto both = [](s16x16 v) { return as<s32x8>(v) == splat<s32x8>(-1); };
                 const u16x16 pairs = load<u16x16>(places + i + 8 * k);
-                p[k] = as<s32x8>(pairs);
+                p[k] = as<u32x8>(pairs);
                 isInside[k] = both(upTo(pairs, lastX, lastY));
                 isNear[k] = both(upTo(pairs + splat<u16x16>(1), s.width, s.height));
             });
@@ -246,6 +248,14 @@ void sampleWide(const Sampler& s, const Place* places, const ushort* fractions, 
     }
 }
 
+// Which two bytes of eight 16-bit numbers belong to each of 16 pixels, if a number serves eight of them.
+constexpr auto cornerOfPixel = [] {
+    std::array<std::array<uint8_t, 32>, 4> bytes{};
+    for (int k = 0; k < 4; k++)
+        for (int i = 0; i < 32; i++) bytes[k][i] = static_cast<uint8_t>(4 * k + i / 16 * 2 + i % 2);
+    return bytes;
+}();
+
 template <int cn>
 SampleFunc byteKernel(int interpolation) {
     return interpolation == INTER_CUBIC      ? sampleWide<4, cn>
@@ -254,14 +264,6 @@ SampleFunc byteKernel(int interpolation) {
 }
 
 }  // namespace
-
-// Which two bytes of eight 16-bit numbers belong to each of 16 pixels, if a number serves eight of them.
-static constexpr auto cornerOfPixel = [] {
-    std::array<std::array<uint8_t, 32>, 4> bytes{};
-    for (int k = 0; k < 4; k++)
-        for (int i = 0; i < 32; i++) bytes[k][i] = static_cast<uint8_t>(4 * k + i / 16 * 2 + i % 2);
-    return bytes;
-}();
 
 GentleSlope::GentleSlope(const Sampler& sampler, const double* m, const int* columns, int width) : s_(sampler) {
     const bool isGentle = std::abs(m[0]) < 1.9 && std::abs(m[3]) < 0.28;
