@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "core/src/numbers/tables.hpp"
+#include "imgproc/src/geometry/picked_bytes.hpp"
 #include "imgproc/src/geometry/resize.hpp"
 #include "imgproc/src/numbers/fixed_point.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -44,40 +45,141 @@ private:
     AutoBuffer<Place> at_;
 };
 
+// Makes rows of the result's width, and elements of one or two of them.
 template <class T, class F>
-void resizeRow(const T* src, int cn, int last, const Places<F>& columns, F* dst, int width) {
-    for (int x = 0; x < columns.begin; x++)
-        for (int c = 0; c < cn; c++) dst[x * cn + c] = F::of(src[c]);
-    for (int x = columns.begin; x < columns.end; x++) {
-        const auto p = columns[x];
-        const T* const s = src + p.pixel * cn;
-        for (int c = 0; c < cn; c++) dst[x * cn + c] = p.first * s[c] + p.second * s[cn + c];
+class Rows {
+public:
+    Rows(const Resizing& r, const Places<F>& columns) : r_(r), columns_(columns) {}
+
+    void make(int y, F* dst) const {
+        const T* const src = r_.srcRow<T>(y);
+        switch (r_.cn) {
+            case 1:
+                return make<1>(src, dst);
+            case 3:
+                return make<3>(src, dst);
+            default:
+                return make<0>(src, dst);
+        }
     }
-    for (int x = columns.end; x < width; x++)
-        for (int c = 0; c < cn; c++) dst[x * cn + c] = F::of(src[last * cn + c]);
-}
+
+    static void round(const F* row, T* dst, int n) {
+        for (int x = 0; x < n; x++) dst[x] = row[x].template to<T>();
+    }
+    static void blend(F first, const F* a, F second, const F* b, T* dst, int n) {
+        for (int x = 0; x < n; x++) dst[x] = (first * a[x] + second * b[x]).template to<T>();
+    }
+
+private:
+    template <int channels>
+    void make(const T* src, F* dst) const {
+        const int cn = channels ? channels : r_.cn, width = r_.to.width;
+        const int begin = columns_.begin, end = columns_.end;
+        const T* const last = src + (r_.from.width - 1) * cn;
+        for (int x = 0; x < begin; x++)
+            for (int c = 0; c < cn; c++) *dst++ = F::of(src[c]);
+        const auto* const places = &columns_[0];
+        for (int x = begin; x < end; x++) {
+            const auto [pixel, first, second] = places[x];
+            const T* const s = src + pixel * cn;
+            for (int c = 0; c < cn; c++) *dst++ = first * s[c] + second * s[c + cn];
+        }
+        for (int x = end; x < width; x++)
+            for (int c = 0; c < cn; c++) *dst++ = F::of(last[c]);
+    }
+
+    const Resizing& r_;
+    const Places<F>& columns_;
+};
+
+// Bytes go many at once: no sum of theirs is ever clamped. A weight, up to 256, is split into a high part and a low bit
+// or two.
+template <>
+class Rows<uchar, ufixedpoint16> {
+    using F = ufixedpoint16;
+
+public:
+    Rows(const Resizing& r, const Places<F>& columns)
+        : r_(r),
+          count_((size_t(r.to.width) * r.cn + 15) / 16 * 32),
+          bytes_(count_, r.from.width * r.cn,
+                 [&](size_t i) {
+                     const int element = this->element(i), x = element / r.cn;
+                     const int pixel = x < columns.begin  ? 0
+                                       : x >= columns.end ? r.from.width - 1
+                                                          : columns[x].pixel + static_cast<int>(i % 2);
+                     return pixel * r.cn + element % r.cn;
+                 }),
+          high_(count_),
+          low_(count_) {
+        for (size_t i = 0; i < count_; i++) {
+            const int x = element(i) / r.cn;
+            const bool isInside = x >= columns.begin && x < columns.end;
+            const F weight = isInside ? (i % 2 ? columns[x].second : columns[x].first) : (i % 2 ? F() : F::one());
+            high_[i] = static_cast<int8_t>(std::min(weight.raw >> 1, 127));
+            low_[i] = static_cast<int8_t>(weight.raw - 2 * high_[i]);
+        }
+    }
+
+    void make(int y, F* dst) const {
+        using namespace simd;
+        const int8_t *const high = high_.data(), *const low = low_.data();
+        bytes_.pick<1>({r_.srcRow<uchar>(y)}, [=](size_t i, const u8x32(&v)[1]) {
+            const u16x16 highSums = as<u16x16>(mulAddPairs(v[0], load<s8x32>(high + i * 32)));
+            store(dst + i * 16, (highSums << 1) + as<u16x16>(mulAddPairs(v[0], load<s8x32>(low + i * 32))));
+        });
+    }
+
+    static void round(const F* row, uchar* dst, int n) {
+        using namespace simd;
+        const auto rounded = [=](int x) { return as<s16x16>((load<u16x16>(row + x) + splat<u16x16>(128)) >> 8); };
+        storeBytes(dst, n, [=](int x) { return narrow<u8x32>(rounded(x), rounded(x + 16)); });
+    }
+    static void blend(F first, const F* a, F second, const F* b, uchar* dst, int n) {
+        using namespace simd;
+        // Multiplied as signed numbers, which are smaller by 32768; the weights add up to 256.
+        const s16x16 weights = as<s16x16>(splat<u32x8>(first.raw | second.raw << 16));
+        const s32x8 offset = splat<s32x8>(32768 * 256 + 32768);
+        const auto blended = [=](int x) {
+            const u16x16 top = splat<u16x16>(32768);
+            const s16x16 u = as<s16x16>(load<u16x16>(a + x) ^ top), v = as<s16x16>(load<u16x16>(b + x) ^ top);
+            return narrowHalves<s16x16>((mulAddPairs(zipLow(u, v), weights) + offset) >> 16,
+                                        (mulAddPairs(zipHigh(u, v), weights) + offset) >> 16);
+        };
+        storeBytes(dst, n, [=](int x) { return narrow<u8x32>(blended(x), blended(x + 16)); });
+    }
+
+private:
+    int element(size_t i) const { return static_cast<int>(std::min<size_t>(i / 2, size_t(r_.to.width) * r_.cn - 1)); }
+
+    const Resizing& r_;
+    size_t count_;  // of the picked bytes
+    PickedBytes bytes_;
+    AutoBuffer<int8_t> high_, low_;
+};
 
 template <class T, class F>
 void resizeFixedPoint(const Resizing& r) {
     const Places<F> columns(r.from.width, r.to.width, r.factorX), lines(r.from.height, r.to.height, r.factorY);
+    const Rows<T, F> rows(r, columns);
     const int width = r.to.width * r.cn;
-    AutoBuffer<F> room(2 * size_t(width));
+    const size_t pitch = (size_t(width) + 31) / 32 * 32;
+    AutoBuffer<F> room(2 * pitch);
     int held[2] = {-1, -1};
     const auto row = [&](int y) {
-        F* const line = room.data() + y % 2 * size_t(width);
-        if (held[y % 2] != y) resizeRow(r.srcRow<T>(y), r.cn, r.from.width - 1, columns, line, r.to.width);
+        F* const line = room.data() + y % 2 * pitch;
+        if (held[y % 2] != y) rows.make(y, line);
         held[y % 2] = y;
         return line;
     };
     for (int y = 0; y < r.to.height; y++) {
         T* const dst = r.dstRow<T>(y);
         if (y < lines.begin || y >= lines.end) {
-            const F* const line = row(y < lines.begin ? 0 : r.from.height - 1);
-            for (int x = 0; x < width; x++) dst[x] = line[x].template to<T>();
+            rows.round(row(y < lines.begin ? 0 : r.from.height - 1), dst, width);
         } else {
             const auto [upper, first, second] = lines[y];
             const F *const a = row(upper), *const b = row(upper + 1);
-            for (int x = 0; x < width; x++) dst[x] = (first * a[x] + second * b[x]).template to<T>();
+            rows.blend(first, a, second, b, dst, width);
         }
     }
 }
