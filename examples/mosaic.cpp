@@ -10,10 +10,8 @@ namespace {
 
 // Every pixel as a square of `size` pixels.
 kx::Mat enlarged(const kx::Mat& image, int size) {
-    kx::Mat large(image.rows * size, image.cols * size, image.type());
-    for (int y = 0; y < image.rows; y++)
-        for (int x = 0; x < image.cols; x++)
-            kx::repeat(image(kx::Rect(x, y, 1, 1)), size, size, large(kx::Rect(x * size, y * size, size, size)));
+    kx::Mat large;
+    kx::resize(image, large, kx::Size(), size, size, kx::INTER_NEAREST);
     return large;
 }
 
