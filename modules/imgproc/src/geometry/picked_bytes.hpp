@@ -69,59 +69,64 @@ public:
     // Whether shuffles give them.
     bool areClose() const { return shuffles_ > 0; }
 
-    // Calls f(i, v) for every block, its index and what it has of each row.
-    template <size_t n, class F>
+    // Calls f(i, v) for the i-th `parts` blocks: v[0] has the first one of each row, v[1] the second, and so on.
+    template <int parts = 1, size_t n, class F>
     void pick(const uchar* const (&rows)[n], F f) const {
         if (shuffles_ == 1)
-            pickBy<1>(rows, f);
+            pickBy<1, parts>(rows, f);
         else if (shuffles_ == 2)
-            pickBy<2>(rows, f);
+            pickBy<2, parts>(rows, f);
         else if (shuffles_ == 4)
-            pickBy<4>(rows, f);
+            pickBy<4, parts>(rows, f);
         else
-            pickBy<0>(rows, f);
+            pickBy<0, parts>(rows, f);
     }
 
     // Writes the first `n` of them.
     void copy(const uchar* row, uchar* dst, size_t n) const {
-        pick<1>({row}, [=](size_t i, const simd::u8x32(&v)[1]) {
+        const uchar* const rows[] = {row};
+        pick(rows, [=](size_t i, const simd::u8x32(&v)[1][1]) {
             uchar* const to = dst + i * block;
-            if ((i + 1) * block <= n) return simd::store(to, v[0]);
-            const simd::u8x32 rest = v[0];
+            if ((i + 1) * block <= n) return simd::store(to, v[0][0]);
+            const simd::u8x32 rest = v[0][0];
             std::memcpy(to, &rest, n - i * block);
         });
     }
 
 private:
-    template <int shuffles, size_t n, class F>
+    template <int shuffles, int parts, size_t n, class F>
     void pickBy(const uchar* const (&rows)[n], F f) const {
-        using namespace simd;
         const int* place = places_.data();
         const uchar* order = order_.data();
-        for (size_t i = 0; i < blocks_; i++) {
-            u8x32 v[n];
-            if constexpr (shuffles == 0) {
-                uchar bytes[block];
-                for (size_t r = 0; r < n; r++) {
-                    for (int k = 0; k < block; k++) bytes[k] = rows[r][place[k]];
-                    v[r] = load<u8x32>(bytes);
-                }
-                place += block;
-            } else {
-                u8x32 index[shuffles];
-                unrolled<shuffles>([&](auto s) { index[s] = load<u8x32>(order + s * block); });
-                unrolled<int(n)>([&](auto r) {
-                    const uchar *const a = rows[r] + place[0], *const b = rows[r] + place[1];
-                    v[r] = shuffleBytes(loadHalves<u8x32>(a, b), index[0]);
-                    unrolled<shuffles - 1>([&](auto s) {
-                        const int at = 16 * (s + 1);
-                        v[r] |= shuffleBytes(loadHalves<u8x32>(a + at, b + at), index[s + 1]);
-                    });
-                });
-                place += 2;
+        for (size_t i = 0; i < blocks_ / parts; i++) {
+            simd::u8x32 v[parts][n];
+            simd::unrolled<parts>([&](auto part) {
+                pickBlock<shuffles>(rows, place, order, v[part]);
+                place += shuffles ? 2 : block;
                 order += shuffles * block;
-            }
+            });
             f(i, v);
+        }
+    }
+    template <int shuffles, size_t n>
+    KX_SIMD_INLINE static void pickBlock(const uchar* const (&rows)[n], const int* place, const uchar* order,
+                                         simd::u8x32 (&v)[n]) {
+        using namespace simd;
+        if constexpr (shuffles == 0) {
+            uchar bytes[block];
+            for (size_t r = 0; r < n; r++) {
+                for (int k = 0; k < block; k++) bytes[k] = rows[r][place[k]];
+                v[r] = load<u8x32>(bytes);
+            }
+        } else {
+            unrolled<int(n)>([&](auto r) {
+                const uchar *const a = rows[r] + place[0], *const b = rows[r] + place[1];
+                v[r] = shuffleBytes(loadHalves<u8x32>(a, b), load<u8x32>(order));
+                unrolled<shuffles - 1>([&](auto s) {
+                    const int at = 16 * (s + 1);
+                    v[r] |= shuffleBytes(loadHalves<u8x32>(a + at, b + at), load<u8x32>(order + (s + 1) * block));
+                });
+            });
         }
     }
 

@@ -160,39 +160,38 @@ private:
     const Columns& columns_;
 };
 
-// Bytes of several channels are picked in pairs of pixels.
+// Bytes of several channels are picked in pairs of pixels: 16 pairs of the first two, 16 of the next two, and the last
+// pixels beside what counts for nothing.
 template <>
 class HalvedRows<uchar> {
 public:
     HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {
         if (cn == 1) return;
-        const size_t n = size_t(columns.to) * cn * 2;
-        for (int first = 0; first < 5; first += 2)
-            pairs_[first / 2].emplace(n, columns.from * cn, [&](size_t i) {
-                const int element = static_cast<int>(i / 2), k = std::min(first + int(i % 2), 4);
-                return columns.pixel(element / cn, k) * cn + element % cn;
-            });
+        const int last = columns.to * cn - 1;
+        pairs_.emplace(size_t(last / 16 + 1) * 96, columns.from * cn, [&](size_t i) {
+            const int element = static_cast<int>(std::min<size_t>(i / 96 * 16 + i % 32 / 2, last));
+            const int k = static_cast<int>(std::min<size_t>(i % 96 / 32 * 2 + i % 2, 4));
+            return columns.pixel(element / cn, k) * cn + element % cn;
+        });
     }
 
     void make(const uchar* src, ushort* dst) const {
         using namespace simd;
         if (cn_ == 1) return halveRow<uchar, 1>(src, dst, 1, columns_);
-        const auto add = [&](int k, int first, int second, auto before) {
-            const s8x32 weights = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(first | second << 8)));
-            pairs_[k]->pick<1>({src}, [=](size_t i, const u8x32(&v)[1]) {
-                store(dst + i * 16, mulAddPairs(v[0], weights) + before(dst + i * 16));
-            });
+        const auto weights = [](int first, int second) {
+            return as<s8x32>(splat<u16x16>(ushort(first | second << 8)));
         };
-        const auto sum = [](const ushort* p) { return load<s16x16>(p); };
-        add(0, 1, 4, [](const ushort*) { return s16x16{}; });
-        add(1, 6, 4, sum);
-        add(2, 1, 0, sum);
+        const s8x32 w[] = {weights(1, 4), weights(6, 4), weights(1, 0)};
+        const uchar* const rows[] = {src};
+        pairs_->pick<3>(rows, [=](size_t i, const u8x32(&v)[3][1]) {
+            store(dst + i * 16, mulAddPairs(v[0][0], w[0]) + mulAddPairs(v[1][0], w[1]) + mulAddPairs(v[2][0], w[2]));
+        });
     }
 
 private:
     int cn_;
     const Columns& columns_;
-    std::optional<PickedBytes> pairs_[3];
+    std::optional<PickedBytes> pairs_;
 };
 
 // Smooths across five rows.

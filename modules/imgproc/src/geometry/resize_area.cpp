@@ -283,13 +283,13 @@ private:
             return toFloat(as<s32x8>((as<u32x8>(v) >> (8 * k)) & splat<u32x8>(255)));
         };
         if (isNarrow_) {
-            return bytes_.pick(src, [=](size_t i, const u8x32(&v)[n]) {
+            return bytes_.pick(src, [=](size_t i, const u8x32(&v)[1][n]) {
                 unrolled<2>([&](auto k) {
                     const f32x8 first = load<f32x8>(weights + i * 32 + k * 16);
                     const f32x8 second = load<f32x8>(weights + i * 32 + k * 16 + 8);
                     unrolled<n>([&](auto r) {
-                        const f32x8 product = pixel(v[r], 2 * k) * first;
-                        store(dst[r] + i * 16 + k * 8, fma(pixel(v[r], 2 * k + 1), second, product));
+                        const f32x8 product = pixel(v[0][r], 2 * k) * first;
+                        store(dst[r] + i * 16 + k * 8, fma(pixel(v[0][r], 2 * k + 1), second, product));
                     });
                 });
             });
@@ -297,11 +297,11 @@ private:
         size_t at = 0;
         int step = 0;
         f32x8 sum[n] = {};
-        bytes_.pick(src, [&](size_t i, const u8x32(&v)[n]) {
+        bytes_.pick(src, [&](size_t i, const u8x32(&v)[1][n]) {
             unrolled<n>([&](auto r) {
                 if (step == 0) sum[r] = f32x8{};
                 unrolled<4>(
-                    [&](auto k) { sum[r] = fma(pixel(v[r], k), load<f32x8>(weights + i * 32 + k * 8), sum[r]); });
+                    [&](auto k) { sum[r] = fma(pixel(v[0][r], k), load<f32x8>(weights + i * 32 + k * 8), sum[r]); });
                 store(dst[r] + at, sum[r]);
             });
             if (++step == steps_) {

@@ -124,9 +124,10 @@ public:
     void make(int y, F* dst) const {
         using namespace simd;
         const int8_t *const high = high_.data(), *const low = low_.data();
-        bytes_.pick<1>({r_.srcRow<uchar>(y)}, [=](size_t i, const u8x32(&v)[1]) {
-            const u16x16 highSums = as<u16x16>(mulAddPairs(v[0], load<s8x32>(high + i * 32)));
-            store(dst + i * 16, (highSums << 1) + as<u16x16>(mulAddPairs(v[0], load<s8x32>(low + i * 32))));
+        const uchar* const rows[] = {r_.srcRow<uchar>(y)};
+        bytes_.pick(rows, [=](size_t i, const u8x32(&v)[1][1]) {
+            const u16x16 highSums = as<u16x16>(mulAddPairs(v[0][0], load<s8x32>(high + i * 32)));
+            store(dst + i * 16, (highSums << 1) + as<u16x16>(mulAddPairs(v[0][0], load<s8x32>(low + i * 32))));
         });
     }
 

@@ -226,8 +226,8 @@ public:
 private:
     static constexpr int lowBits = taps == 2 ? 4 : 5;
 
-    // What byte i of the picked ones is for. All taps of an element lie together, but at most 4 in one block: 8 taps
-    // take every other block each.
+    // What byte i of the picked ones is for. All taps of an element lie together, but at most 4 in one block: of 8, the
+    // others follow in the next.
     struct Place {
         int element, tap;
     };
@@ -240,22 +240,29 @@ private:
     template <int n>
     void resizeRows(const uchar* const (&src)[n], Work* const (&dst)[n]) const {
         using namespace simd;
+        constexpr int parts = taps == 8 ? 2 : 1;
         const int8_t *const high = high_.data(), *const low = low_.data();
-        bytes_.pick(src, [=](size_t i, const u8x32(&v)[n]) {
-            const s8x32 h = load<s8x32>(high + i * 32), l = load<s8x32>(low + i * 32);
+        bytes_.template pick<parts>(src, [=](size_t i, const u8x32(&v)[parts][n]) {
+            const auto highSums = [=](const u8x32& bytes, size_t k) {
+                return mulAddPairs(bytes, load<s8x32>(high + (i * parts + k) * 32));
+            };
+            const auto lowSums = [=](const u8x32& bytes, size_t k) {
+                return mulAddPairs(bytes, load<s8x32>(low + (i * parts + k) * 32));
+            };
             unrolled<n>([&](auto r) {
-                const s16x16 highSums = mulAddPairs(v[r], h), lowSums = mulAddPairs(v[r], l);
                 if constexpr (taps == 2) {
-                    store(dst[r] + i * 16, highSums + (lowSums >> lowBits));
+                    store(dst[r] + i * 16, highSums(v[0][r], 0) + (lowSums(v[0][r], 0) >> lowBits));
                 } else {
-                    const s32x8 sums =
-                        mulAddPairs(highSums, splat<s16x16>(1 << lowBits)) + mulAddPairs(lowSums, splat<s16x16>(1));
+                    s16x16 h = highSums(v[0][r], 0), l = lowSums(v[0][r], 0);
+                    if constexpr (parts == 2) {
+                        h += highSums(v[1][r], 1);
+                        l += lowSums(v[1][r], 1);
+                    }
+                    const s32x8 sums = mulAddPairs(h, splat<s16x16>(1 << lowBits)) + mulAddPairs(l, splat<s16x16>(1));
                     if constexpr (taps == 4)
                         store(dst[r] + i * 8, toFloat(sums));
-                    else if (i % 2)
-                        store(dst[r] + i / 2 * 8, load<s32x8>(dst[r] + i / 2 * 8) + sums);
                     else
-                        store(dst[r] + i / 2 * 8, sums);
+                        store(dst[r] + i * 8, sums);
                 }
             });
         });
