@@ -63,48 +63,84 @@ T partialMean(const T* src, size_t step, const Block& block) {
     return saturate_cast<T>(static_cast<float>(sum) / static_cast<float>(block.area()));
 }
 
-// The means of a row of `n` blocks whose sums are exact in any order: first down the columns.
-template <class T>
+// The means of a row of `n` blocks whose sums are exact in any order: added down the columns first.
+template <class T, int blockWidth>
 void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
-    const int width = n * block.width * block.cn;
+    const int blockCols = blockWidth ? blockWidth : block.width, cn = block.cn, width = n * blockCols * cn;
     std::copy_n(src, width, sums);
     for (int y = 1; y < block.height; y++)
         for (int x = 0; x < width; x++) sums[x] += src[y * step + x];
-    const float scale = block.scale();
-    for (int i = 0; i < n; i++, sums += block.width * block.cn)
-        for (int c = 0; c < block.cn; c++) {
-            int64 sum = 0;
-            for (int x = 0; x < block.width; x++) sum += sums[x * block.cn + c];
-            *dst++ = saturate_cast<T>(static_cast<float>(sum) * scale);
+    int* to = sums;  // never ahead of what is still to be read
+    for (const int* from = sums; from != sums + width; from += blockCols * cn)
+        for (int c = 0; c < cn; c++) {
+            int sum = 0;
+            for (int x = 0; x < blockCols; x++) sum += from[x * cn + c];
+            *to++ = sum;
         }
+    const float scale = block.scale();
+    for (int x = 0; x < n * cn; x++) dst[x] = saturate_cast<T>(static_cast<float>(sums[x]) * scale);
+}
+template <class T>
+void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
+    if (block.width == 3) return exactMeans<T, 3>(src, step, block, sums, dst, n);
+    if (block.width == 4) return exactMeans<T, 4>(src, step, block, sums, dst, n);
+    exactMeans<T, 0>(src, step, block, sums, dst, n);
+}
+
+// Brings the channels of neighbouring pixels together.
+template <int cn>
+KX_SIMD_INLINE simd::u8x32 pairPixels(simd::u8x32 v) {
+    if constexpr (cn == 1) return v;
+    static constexpr auto order = [] {
+        std::array<uint8_t, 32> from{};
+        for (int i = 0; i < 32; i++) from[i] = static_cast<uint8_t>(i % 16 / 8 * 8 + i % 2 * 4 + i % 8 / 2);
+        return from;
+    }();
+    return simd::shuffleBytes(v, simd::load<simd::u8x32>(&order));
+}
+
+// The means of at least 32 blocks of 2 x 2 pixels.
+template <int cn>
+void halveBytes(const uchar* upper, const uchar* lower, uchar* dst, int n) {
+    using namespace simd;
+    const auto means = [](u8x32 a, u8x32 b) {
+        const s8x32 ones = splat<s8x32>(1);
+        return (mulAddPairs(a, ones) + mulAddPairs(b, ones) + splat<s16x16>(2)) >> 2;
+    };
+    if constexpr (cn == 3) {
+        for (int i = 0; i < n; i += 32) {
+            const int x = std::min(i, n - 32) * 3;
+            s16x16 half[2][3];
+            for (int k = 0; k < 2; k++) {
+                u8x32 a[3], b[3];
+                loadChannels(upper + 2 * x + k * 96, a);
+                loadChannels(lower + 2 * x + k * 96, b);
+                unrolled<3>([&](auto c) { half[k][c] = means(a[c], b[c]); });
+            }
+            u8x32 out[3];
+            unrolled<3>([&](auto c) { out[c] = narrow<u8x32>(half[0][c], half[1][c]); });
+            storeChannels(dst + x, out);
+        }
+    } else {
+        for (int i = 0; i < n * cn; i += 32) {
+            const int x = std::min(i, n * cn - 32);
+            const auto half = [&](int k) {
+                const auto pairs = [=](const uchar* row) { return pairPixels<cn>(load<u8x32>(row + 2 * x + k)); };
+                return means(pairs(upper), pairs(lower));
+            };
+            store(dst + x, narrow<u8x32>(half(0), half(32)));
+        }
+    }
 }
 
 // The means of `n` blocks of 2 x 2 pixels, as far as they have a way of their own. Returns the number of those.
 template <class T, int cn>
 int halve(const T* upper, const T* lower, T* dst, int n) {
-    if constexpr (std::is_same_v<T, uchar>) {
-        using namespace simd;
-        const auto means = [](const uchar* a, const uchar* b, s16x16(&mean)[cn]) {
-            const s8x32 ones = splat<s8x32>(1);
-            u8x32 u[cn], v[cn];
-            loadChannels(a, u);
-            loadChannels(b, v);
-            unrolled<cn>(
-                [&](auto c) { mean[c] = (mulAddPairs(u[c], ones) + mulAddPairs(v[c], ones) + splat<s16x16>(2)) >> 2; });
-        };
+    if constexpr (std::is_same_v<T, uchar>)
         if (n >= 32) {
-            for (int i = 0; i < n; i += 32) {
-                const int x = std::min(i, n - 32) * cn;
-                s16x16 first[cn], second[cn];
-                means(upper + 2 * x, lower + 2 * x, first);
-                means(upper + 2 * x + 32 * cn, lower + 2 * x + 32 * cn, second);
-                u8x32 out[cn];
-                unrolled<cn>([&](auto c) { out[c] = narrow<u8x32>(first[c], second[c]); });
-                storeChannels(dst + x, out);
-            }
+            halveBytes<cn>(upper, lower, dst, n);
             return n;
         }
-    }
     if (!std::is_integral_v<T> && cn == 1) n -= n % 4;
     for (int x = 0; x < n; x++, upper += 2 * cn, lower += 2 * cn, dst += cn)
         for (int c = 0; c < cn; c++) {
@@ -130,7 +166,7 @@ void resizeBlocks(const Resizing& r) {
     const Block block{kxRound(r.stepX), kxRound(r.stepY), r.cn};
     const int cn = r.cn, inside = std::min(r.from.width / block.width, r.to.width);
     const bool isHalf = block.width == 2 && block.height == 2;
-    const bool isExact = std::is_same_v<T, uchar> || (std::is_integral_v<T> && block.area() <= 256);
+    const bool isExact = std::is_integral_v<T> && block.area() <= (sizeof(T) == 1 ? 1 << 23 : 256);
     const size_t step = r.srcStep / sizeof(T);
     AutoBuffer<int> sums(isExact ? size_t(inside) * block.width * cn : 0);
     for (int y = 0; y < r.to.height; y++) {
