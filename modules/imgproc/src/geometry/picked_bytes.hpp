@@ -36,15 +36,17 @@ class PickedBytes {
 public:
     static constexpr int block = 32;
 
-    // `n` bytes, the i-th one from index(i) of rows of `rowBytes` bytes. The last block repeats the last byte.
-    template <class Index>
-    PickedBytes(size_t n, int rowBytes, Index index) : blocks_((n + block - 1) / block), places_(blocks_ * block) {
+    // `n` bytes. fill(places) tells where each of them lies in rows of `rowBytes` bytes; the last block repeats the
+    // last.
+    template <class Fill>
+    PickedBytes(size_t n, int rowBytes, Fill fill) : blocks_((n + block - 1) / block), places_(blocks_ * block) {
         int *const places = places_.data(), *const end = places + blocks_ * block;
-        for (size_t i = 0; i < blocks_ * block; i++) places[i] = index(std::min(i, n - 1));
+        fill(places);
+        std::fill(places + n, end, places[n - 1]);
         int widest = 0;
-        for (int* p = places; p != end; p += 16) {
-            const auto [first, last] = std::minmax_element(p, p + 16);
-            widest = std::max(widest, *last - *first + 1);
+        for (const int* p = places; p != end; p += 16) {
+            const auto [first, last] = range(p);
+            widest = std::max(widest, last - first + 1);
         }
         shuffles_ = widest <= 16 ? 1 : widest <= 32 ? 2 : 4;
         if (widest > 64 || rowBytes < 16 * shuffles_) shuffles_ = 0;
@@ -54,14 +56,14 @@ public:
         order_.allocate(blocks_ * block * shuffles_);
         uchar* order = order_.data();
         int* start = places;
-        for (int* p = places; p != end; p += block, order += block * shuffles_)
-            for (int half = 0; half < block; half += 16) {
-                const int first = std::min(*std::min_element(p + half, p + half + 16), rowBytes - 16 * shuffles_);
-                for (int i = half; i < half + 16; i++) {
-                    const int from = p[i] - first;
-                    for (int k = 0; k < shuffles_; k++)
-                        order[k * block + i] = static_cast<uchar>(from / 16 == k ? from % 16 : 128);
-                }
+        for (const int* p = places; p != end; order += block * (shuffles_ - 1))
+            for (int half = 0; half < 2; half++, p += 16, order += 16) {
+                const int first = std::min(range(p).first, rowBytes - 16 * shuffles_);
+                for (int k = 0; k < shuffles_; k++)
+                    for (int i = 0; i < 16; i++) {
+                        const unsigned from = p[i] - first - 16 * k;
+                        order[k * block + i] = static_cast<uchar>(from < 16 ? from : 128);
+                    }
                 *start++ = first;
             }
     }
@@ -94,6 +96,15 @@ public:
     }
 
 private:
+    static std::pair<int, int> range(const int* p) {
+        int first = p[0], last = p[0];
+        for (int i = 1; i < 16; i++) {
+            first = std::min(first, p[i]);
+            last = std::max(last, p[i]);
+        }
+        return {first, last};
+    }
+
     template <int shuffles, int parts, size_t n, class F>
     void pickBy(const uchar* const (&rows)[n], F f) const {
         const int* place = places_.data();

@@ -167,11 +167,14 @@ class HalvedRows<uchar> {
 public:
     HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {
         if (cn == 1) return;
-        const int last = columns.to * cn - 1;
-        pairs_.emplace(size_t(last / 16 + 1) * 96, columns.from * cn, [&](size_t i) {
-            const int element = static_cast<int>(std::min<size_t>(i / 96 * 16 + i % 32 / 2, last));
-            const int k = static_cast<int>(std::min<size_t>(i % 96 / 32 * 2 + i % 2, 4));
-            return columns.pixel(element / cn, k) * cn + element % cn;
+        const int groups = (columns.to * cn + 15) / 16;
+        pairs_.emplace(size_t(groups) * 96, columns.from * cn, [&](int* places) {
+            for (int i = 0; i < groups * 16; i++) {
+                const int x = std::min(i / cn, columns.to - 1);
+                for (int k = 0; k < 6; k++)
+                    places[i / 16 * 96 + k / 2 * 32 + i % 16 * 2 + k % 2] =
+                        columns.pixel(x, std::min(k, 4)) * cn + i % cn;
+            }
         });
     }
 
@@ -311,9 +314,11 @@ public:
         : cn_(src.channels()), width_(dst.cols * cn_), sums_(size_t(src.cols + 3) * cn_ + 32) {
         if (cn_ == 1) return;
         pairs_.allocate(2 * size_t(src.cols + 1) * cn_ + 64);
-        order_.emplace(width_, static_cast<int>(pairs_.size()), [this](size_t i) {
-            const int x = static_cast<int>(i / cn_), element = x / 2 * cn_ + static_cast<int>(i % cn_);
-            return element / 16 * 32 + x % 2 * 16 + element % 16;
+        order_.emplace(width_, static_cast<int>(pairs_.size()), [this](int* places) {
+            for (int i = 0; i < width_; i++) {
+                const int x = i / cn_, element = x / 2 * cn_ + i % cn_;
+                places[i] = element / 16 * 32 + x % 2 * 16 + element % 16;
+            }
         });
     }
 

@@ -22,7 +22,10 @@ void resizeNearest(const Resizing& r) {
             f(r.srcRow<uchar>(nearest(y, r.stepY, r.from.height)), r.dstRow<uchar>(y));
     };
 
-    const PickedBytes bytes(width, r.from.width * esz, [&](size_t i) { return offsets[i / esz] + int(i % esz); });
+    const PickedBytes bytes(width, r.from.width * esz, [&](int* places) {
+        for (int x = 0; x < r.to.width; x++)
+            for (int i = 0; i < esz; i++) *places++ = offsets[x] + i;
+    });
     if (bytes.areClose()) return forRowPairs([&](const uchar* src, uchar* dst) { bytes.copy(src, dst, width); });
     withElementSize(esz, [&](auto size) {
         const size_t bytes = size ? size : esz;

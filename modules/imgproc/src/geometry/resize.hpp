@@ -20,6 +20,15 @@ struct Resizing {
     uchar* dst;
     size_t dstStep;
 
+    // Calls f(i, x, channel) for `count` elements of a row of the result. Those beyond its end repeat the last one.
+    template <class F>
+    void forElements(size_t count, F f) const {
+        size_t i = 0;
+        for (int x = 0; x < to.width; x++)
+            for (int c = 0; c < cn; c++) f(i++, x, c);
+        for (; i < count; i++) f(i, to.width - 1, cn - 1);
+    }
+
     template <class T>
     const T* srcRow(int y) const {
         return reinterpret_cast<const T*>(src + y * srcStep);

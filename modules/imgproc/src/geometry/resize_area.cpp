@@ -273,23 +273,27 @@ class ShrunkRows<uchar> {
 public:
     ShrunkRows(const Resizing& r, const Cells& columns)
         : r_(r),
-          steps_((columns.most() + 3) / 4),
           isNarrow_(columns.most() <= 2),
-          count_(isNarrow_ ? (size_t(r.to.width) * r.cn + 15) / 16 * 32
-                           : (size_t(r.to.width) * r.cn + 7) / 8 * 32 * steps_),
-          bytes_(count_, r.from.width * r.cn,
-                 [&](size_t i) {
-                     const auto [x, channel, tap] = place(i);
-                     const auto* const s = columns.begin(x) + tap;
-                     return (s < columns.end(x) ? s : columns.begin(x))->pixel * r.cn + channel;
-                 }),
-          weights_(count_) {
-        for (size_t i = 0; i < count_; i++) {  // those of a tap lie together, in the order of the lanes
-            const auto [x, channel, tap] = place(i);
-            const auto* const s = columns.begin(x) + tap;
-            weights_[i / 32 * 32 + i % 4 * 8 + i % 32 / 4] = s < columns.end(x) ? s->weight : 0;
-        }
-    }
+          taps_(isNarrow_ ? 2 : (columns.most() + 3) / 4 * 4),
+          count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
+          weights_(count_ * taps_),
+          bytes_(count_ * taps_, r.from.width * r.cn, [&](int* places) {
+              r.forElements(count_, [&](size_t i, int x, int channel) {
+                  const auto* s = columns.begin(x);
+                  float weight = s->weight;
+                  for (int k = 0; k < taps_; k++) {
+                      // In a lane of 32 bits lie four pixels of one cell; or two, and two of the cell 8 elements on.
+                      const size_t block = isNarrow_ ? i / 16 : i / 8 * (taps_ / 4) + k / 4;
+                      const size_t byte = isNarrow_ ? i % 16 / 8 * 2 + k : k % 4, lane = i % 8;
+                      places[block * 32 + lane * 4 + byte] = s->pixel * r.cn + channel;
+                      weights_[block * 32 + byte * 8 + lane] = weight;
+                      if (s + 1 < columns.end(x))
+                          weight = (++s)->weight;
+                      else
+                          weight = 0;
+                  }
+              });
+          }) {}
 
     void make(int y, int n, float* const* dst) const {
         if (n == 2)
@@ -299,18 +303,6 @@ public:
     }
 
 private:
-    // What byte i of the picked ones is for. A lane of 32 bits has four pixels of one cell, or two of one and two of
-    // the cell eight elements further on.
-    struct Place {
-        int x, channel, tap;
-    };
-    Place place(size_t i) const {
-        const size_t lane = i % 32 / 4, block = i / 32;
-        const size_t element = isNarrow_ ? block * 16 + i % 4 / 2 * 8 + lane : block / steps_ * 8 + lane;
-        const int last = r_.to.width * r_.cn - 1, e = static_cast<int>(std::min<size_t>(element, last));
-        return {e / r_.cn, e % r_.cn, static_cast<int>(isNarrow_ ? i % 2 : block % steps_ * 4 + i % 4)};
-    }
-
     template <int n>
     void make(const uchar* const (&src)[n], float* const (&dst)[n]) const {
         using namespace simd;
@@ -331,28 +323,28 @@ private:
             });
         }
         size_t at = 0;
-        int step = 0;
+        int tap = 0;
         f32x8 sum[n] = {};
         bytes_.pick(src, [&](size_t i, const u8x32(&v)[1][n]) {
             unrolled<n>([&](auto r) {
-                if (step == 0) sum[r] = f32x8{};
+                if (tap == 0) sum[r] = f32x8{};
                 unrolled<4>(
                     [&](auto k) { sum[r] = fma(pixel(v[0][r], k), load<f32x8>(weights + i * 32 + k * 8), sum[r]); });
                 store(dst[r] + at, sum[r]);
             });
-            if (++step == steps_) {
-                step = 0;
+            if ((tap += 4) == taps_) {
+                tap = 0;
                 at += 8;
             }
         });
     }
 
     const Resizing& r_;
-    int steps_;      // blocks of four pixels that a cell takes
-    bool isNarrow_;  // no cell has more than two
-    size_t count_;
-    PickedBytes bytes_;
+    bool isNarrow_;  // no cell has more than two pixels
+    int taps_;       // pixels a cell, some of weight 0
+    size_t count_;   // means that are made
     AutoBuffer<float> weights_;
+    PickedBytes bytes_;
 };
 
 // Weighs two rows and rounds the result.

@@ -101,25 +101,23 @@ class Rows<uchar, ufixedpoint16> {
 public:
     Rows(const Resizing& r, const Places<F>& columns)
         : r_(r),
-          count_((size_t(r.to.width) * r.cn + 15) / 16 * 32),
-          bytes_(count_, r.from.width * r.cn,
-                 [&](size_t i) {
-                     const int element = this->element(i), x = element / r.cn;
-                     const int pixel = x < columns.begin  ? 0
-                                       : x >= columns.end ? r.from.width - 1
-                                                          : columns[x].pixel + static_cast<int>(i % 2);
-                     return pixel * r.cn + element % r.cn;
-                 }),
-          high_(count_),
-          low_(count_) {
-        for (size_t i = 0; i < count_; i++) {
-            const int x = element(i) / r.cn;
-            const bool isInside = x >= columns.begin && x < columns.end;
-            const F weight = isInside ? (i % 2 ? columns[x].second : columns[x].first) : (i % 2 ? F() : F::one());
-            high_[i] = static_cast<int8_t>(std::min(weight.raw >> 1, 127));
-            low_[i] = static_cast<int8_t>(weight.raw - 2 * high_[i]);
-        }
-    }
+          count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
+          high_(2 * count_),
+          low_(2 * count_),
+          bytes_(2 * count_, r.from.width * r.cn, [&](int* places) {
+              r.forElements(count_, [&](size_t i, int x, int channel) {
+                  typename Places<F>::Place p{x < columns.begin ? 0 : r.from.width - 1, F::one(), F()};
+                  const bool isInside = x >= columns.begin && x < columns.end;
+                  if (isInside) p = columns[x];
+                  const auto put = [&](size_t at, int pixel, F weight) {
+                      places[at] = pixel * r.cn + channel;
+                      high_[at] = static_cast<int8_t>(std::min(weight.raw >> 1, 127));
+                      low_[at] = static_cast<int8_t>(weight.raw - 2 * high_[at]);
+                  };
+                  put(2 * i, p.pixel, p.first);
+                  put(2 * i + 1, p.pixel + isInside, p.second);
+              });
+          }) {}
 
     void make(int y, F* dst) const {
         using namespace simd;
@@ -151,12 +149,10 @@ public:
     }
 
 private:
-    int element(size_t i) const { return static_cast<int>(std::min<size_t>(i / 2, size_t(r_.to.width) * r_.cn - 1)); }
-
     const Resizing& r_;
-    size_t count_;  // of the picked bytes
-    PickedBytes bytes_;
+    size_t count_;  // elements that are made
     AutoBuffer<int8_t> high_, low_;
+    PickedBytes bytes_;
 };
 
 template <class T, class F>

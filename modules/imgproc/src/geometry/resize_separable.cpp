@@ -173,23 +173,22 @@ public:
 
     ByteRows(const Resizing& r, const Axis<taps, short>& columns)
         : r_(r),
-          elements_(r.to.width * r.cn),
-          count_((size_t(elements_) + 15) / 16 * 16 * taps),
-          bytes_(count_, r.from.width * r.cn,
-                 [&](size_t i) {
-                     const auto [element, tap] = place(i);
-                     const int pixel = columns.at()[element / r.cn] + tap + 1 - taps / 2;
-                     return std::clamp(pixel, 0, r.from.width - 1) * r.cn + element % r.cn;
-                 }),
-          high_(count_),
-          low_(count_) {
-        for (size_t i = 0; i < count_; i++) {
-            const auto [element, tap] = place(i);
-            const int w = columns.weights(element / r.cn)[tap];
-            high_[i] = static_cast<int8_t>(std::min(w >> lowBits, 127));
-            low_[i] = static_cast<int8_t>(w - (high_[i] << lowBits));
-        }
-    }
+          count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
+          high_(count_ * taps),
+          low_(count_ * taps),
+          bytes_(count_ * taps, r.from.width * r.cn, [&](int* places) {
+              const int last = r.from.width - 1;
+              r.forElements(count_, [&](size_t i, int x, int channel) {
+                  const int first = columns.at()[x] + 1 - taps / 2;
+                  const short* const weights = columns.weights(x);
+                  for (int k = 0; k < taps; k++) {
+                      const size_t at = place(i, k);
+                      places[at] = std::clamp(first + k, 0, last) * r.cn + channel;
+                      high_[at] = static_cast<int8_t>(std::min(weights[k] >> lowBits, 127));
+                      low_[at] = static_cast<int8_t>(weights[k] - (high_[at] << lowBits));
+                  }
+              });
+          }) {}
 
     void resize(int y, int n, Work* const* dst) const {
         int i = 0;
@@ -226,15 +225,11 @@ public:
 private:
     static constexpr int lowBits = taps == 2 ? 4 : 5;
 
-    // What byte i of the picked ones is for. All taps of an element lie together, but at most 4 in one block: of 8, the
-    // others follow in the next.
-    struct Place {
-        int element, tap;
-    };
-    Place place(size_t i) const {
-        const size_t element = taps < 8 ? i / taps : i / 64 * 8 + i % 32 / 4;
-        const size_t tap = taps < 8 ? i % taps : i / 32 % 2 * 4 + i % 4;
-        return {static_cast<int>(std::min<size_t>(element, elements_ - 1)), static_cast<int>(tap)};
+    // Where the pixel for a tap stands among the picked bytes. All of an element lie together, but at most 4 in one
+    // block: of 8, the others follow in the next.
+    static size_t place(size_t element, int tap) {
+        if (taps < 8) return element * taps + tap;
+        return element / 8 * 64 + element % 8 * 4 + tap / 4 * 32 + tap % 4;
     }
 
     template <int n>
@@ -269,10 +264,9 @@ private:
     }
 
     const Resizing& r_;
-    int elements_;  // in a row of the result
-    size_t count_;  // of the picked bytes
-    PickedBytes bytes_;
+    size_t count_;  // elements that are made
     AutoBuffer<int8_t> high_, low_;
+    PickedBytes bytes_;
 };
 
 // ---- All rows ----
