@@ -74,18 +74,16 @@ void interpolateAcrossBorder(const Sampler& s, int x, int y, const typename Weig
         columns[i] = borderInterpolate(x + i, s.width, borderType);
         rows[i] = borderInterpolate(y + i, s.height, borderType);
     }
+    const T* pixels[taps * taps];
+    for (int k = 0; k < taps * taps; k++) {
+        const int column = columns[k % taps], row = rows[k / taps];
+        pixels[k] = column >= 0 && row >= 0 ? reinterpret_cast<const T*>(s.at(column, row)) : border;
+    }
     for (int c = 0; c < s.channels; c++) {
-        // Wide neighbourhoods are summed as differences from the border, which then has to be looked at only once.
-        Sum sum = taps == 2 ? Sum(0) : border[c] * W::one;
-        for (int k = 0; k < taps * taps; k++) {
-            const int column = columns[k % taps], row = rows[k / taps];
-            const bool isInside = column >= 0 && row >= 0;
-            const Sum v = isInside ? reinterpret_cast<const T*>(s.at(column, row))[c] : border[c];
-            if (taps == 2)
-                sum += v * w[k];
-            else if (isInside)
-                sum += (v - border[c]) * w[k];
-        }
+        // Wide neighbourhoods are summed as differences from the border.
+        const Sum base = taps == 2 ? 0 : border[c];
+        Sum sum = base * W::one;
+        for (int k = 0; k < taps * taps; k++) sum += (pixels[k][c] - base) * w[k];
         dst[c] = W::result(sum);
     }
 }
