@@ -88,6 +88,22 @@ void interpolateAcrossBorder(const Sampler& s, int x, int y, const typename Weig
     }
 }
 
+// A pixel from taps x taps others, the first of them at p. Rows are summed up for themselves.
+template <class T, int taps, int cn>
+void weigh(const uchar* p, size_t step, const typename Weighting<T, taps>::Weight* w, T* dst) {
+    using Sum = typename Weighting<T, taps>::Sum;
+    Sum sums[cn] = {};
+#pragma GCC unroll 1
+    for (int row = 0; row < taps; row++, p += step, w += taps) {
+        const T* const pixels = reinterpret_cast<const T*>(p);
+        Sum ofRow[cn] = {};
+        for (int k = 0; k < taps; k++)
+            for (int c = 0; c < cn; c++) ofRow[c] += pixels[k * cn + c] * Sum(w[k]);
+        for (int c = 0; c < cn; c++) sums[c] += ofRow[c];
+    }
+    for (int c = 0; c < cn; c++) dst[c] = Weighting<T, taps>::result(sums[c]);
+}
+
 template <class T, int taps>
 void interpolate(const Sampler& s, const Place* places, const ushort* fractions, int n, uchar* _dst) {
     using W = Weighting<T, taps>;
@@ -100,17 +116,15 @@ void interpolate(const Sampler& s, const Place* places, const ushort* fractions,
         const auto* const w = W::weights(fractions[i]);
         if (unsigned(x) >= insideWidth || unsigned(y) >= insideHeight) {
             interpolateAcrossBorder<T, taps>(s, x, y, w, dst);
-            continue;
-        }
-        for (int c = 0; c < cn; c++) {
-            Sum sum = 0;
-            for (int row = 0; row < taps; row++) {
-                const T* const p = reinterpret_cast<const T*>(s.at(x, y + row)) + c;
-                Sum ofRow = taps == 2 ? sum : Sum(0);
-                for (int k = 0; k < taps; k++) ofRow += p[k * cn] * Sum(w[row * taps + k]);
-                sum = taps == 2 ? ofRow : sum + ofRow;
-            }
-            dst[c] = W::result(sum);
+        } else if constexpr (taps == 2) {
+            const T *const p = reinterpret_cast<const T*>(s.at(x, y)), *const q =
+                                                                           reinterpret_cast<const T*>(s.at(x, y + 1));
+            for (int c = 0; c < cn; c++)
+                dst[c] = W::result(p[c] * Sum(w[0]) + p[c + cn] * Sum(w[1]) + q[c] * Sum(w[2]) + q[c + cn] * Sum(w[3]));
+        } else {  // of no more than four channels
+            constexpr decltype(&weigh<T, taps, 1>) kernels[] = {weigh<T, taps, 1>, weigh<T, taps, 2>, weigh<T, taps, 3>,
+                                                                weigh<T, taps, 4>};
+            kernels[cn - 1](s.at(x, y), s.step, w, dst);
         }
     }
 }
