@@ -86,21 +86,28 @@ TEST(Remap, WeightedSums) {
                 }
 }
 
-// However many channels a pixel has, each is computed alike, to the last bit.
+// However many channels a pixel has, each is computed alike, to the last bit: in a wild map as on slopes.
 TEST(Remap, ChannelsAlike) {
-    const Mat src = noise({60, 70}, KX_8UC4), map = randomMap(Size(200, 30), src.size(), 2);
+    const Mat src = noise({60, 70}, KX_8UC4);
     std::vector<Mat> channels, expected, found;
     split(src, channels);
-    for (int interpolation : interpolations) {
-        Mat dst;
-        remap(src, dst, map, noArray(), interpolation, BORDER_REFLECT);
-        split(dst, expected);
-        for (int cn = 1; cn < 4; cn++) {
-            Mat part;
-            merge(channels.data(), cn, part);
-            remap(part, dst, map, noArray(), interpolation, BORDER_REFLECT);
-            split(dst, found);
-            for (int k = 0; k < cn; k++) EXPECT_TRUE(same(found[k], expected[k])) << interpolation << ", " << cn;
+    for (float slope : {0.f, -0.1f, 0.2f, 0.7f, NAN}) {
+        Mat map = randomMap(Size(200, 60), src.size(), 2);
+        for (int y = 0; y < map.rows && slope == slope; y++)
+            for (int x = 0; x < map.cols; x++)
+                map.at<Point2f>(y, x) = Point2f(x * 0.6f - y * slope, y * 0.9f + x * slope);
+        for (int interpolation : interpolations) {
+            Mat dst;
+            remap(src, dst, map, noArray(), interpolation, BORDER_REFLECT);
+            split(dst, expected);
+            for (int cn = 1; cn < 4; cn++) {
+                Mat part;
+                merge(channels.data(), cn, part);
+                remap(part, dst, map, noArray(), interpolation, BORDER_REFLECT);
+                split(dst, found);
+                for (int k = 0; k < cn; k++)
+                    EXPECT_TRUE(same(found[k], expected[k])) << slope << ", " << interpolation << ", " << cn;
+            }
         }
     }
 }
