@@ -559,8 +559,8 @@ KX_SIMD_INLINE f32x8 toFloat(s32x8 v) {
     return each<f32x8>([](auto x) { return __builtin_convertvector(x, Register<float>); }, v);
 }
 
-// As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, 32-bit integers
-// and floats to doubles. (32-bit integers to floats are rounded.)
+// As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, all of them to
+// doubles. (32-bit integers to floats are rounded.)
 template <class V, class S>
 KX_SIMD_INLINE V loadAs(const S* p) {
     using T = typename V::Lane;
@@ -568,10 +568,9 @@ KX_SIMD_INLINE V loadAs(const S* p) {
         return load<V>(p);
     } else if constexpr (std::is_same_v<T, double>) {
 #ifdef KX_SIMD_AVX2
-        if constexpr (std::is_same_v<S, float>)
-            return {{_mm256_cvtps_pd(loadRegister<__m128>(p))}};
-        else
-            return {{_mm256_cvtepi32_pd(loadRegister<__m128i>(p))}};
+        if constexpr (std::is_same_v<S, float>) return {{_mm256_cvtps_pd(loadRegister<__m128>(p))}};
+        if constexpr (sizeof(S) == 4) return {{_mm256_cvtepi32_pd(loadRegister<__m128i>(p))}};
+        return {{_mm256_cvtepi32_pd(_mm_setr_epi32(p[0], p[1], p[2], p[3]))}};
 #else
         return {{Register<double>{(double)p[0], (double)p[1]}, Register<double>{(double)p[2], (double)p[3]}}};
 #endif

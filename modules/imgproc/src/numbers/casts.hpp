@@ -17,6 +17,7 @@ template <class S, class D>
 struct Cast {
     D operator()(S sum) const { return saturate_cast<D>(sum); }
     KX_SIMD_INLINE simd::s32x8 operator()(simd::f32x8 sums) const { return simd::roundToInt<D>(sums); }
+    KX_SIMD_INLINE simd::s32x8 operator()(simd::s32x8 sums) const { return sums; }
 };
 
 // Towards zero; NaN is 0.

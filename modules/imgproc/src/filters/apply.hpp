@@ -1,0 +1,16 @@
+#pragma once
+
+#include "imgproc/src/filters/kernel.hpp"
+#include "kestrix2/imgproc/filter.hpp"
+
+namespace kx {
+
+// Makes the output of a filter that writes no row before it has read all that this row covers. If the output lies among
+// the pixels to be read, but isn't the image itself, `src` becomes a view of a copy of the whole image.
+Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray dst, int dstType, int borderType);
+
+// Runs the engine over an image or a view of one into an output that may lie anywhere.
+// (The engine has its border type already; here it tells whether a view is isolated.)
+void applyFilter(FilterEngine& engine, Mat src, OutputArray dst, int dstType, int borderType);
+
+}  // namespace kx

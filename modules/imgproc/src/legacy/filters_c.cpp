@@ -1,0 +1,29 @@
+// Linear filters for callers from C.
+#include "core/src/legacy/arrays_c.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
+
+using namespace kx;
+
+void kxFilter2D(const KxArr* srcarr, KxArr* dstarr, const KxMat* kernel, KxPoint anchor) {
+    const Mat src = kxarrToMat(srcarr);
+    ResultMat dst(dstarr);
+    KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
+    filter2D(src, dst, dst.depth(), kxarrToMat(kernel), Point(anchor.x, anchor.y), 0, BORDER_REPLICATE);
+}
+
+void kxSobel(const KxArr* srcarr, KxArr* dstarr, int dx, int dy, int aperture) {
+    const Mat src = kxarrToMat(srcarr);
+    ResultMat dst(dstarr);
+    KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
+    Sobel(src, dst, dst.depth(), dx, dy, aperture, 1, 0, BORDER_REPLICATE);
+    const ZebImage* const image = as<ZebImage>(srcarr);
+    if (image && image->origin && dy % 2 != 0) dst.convertTo(dst, -1, -1);  // rows go upwards
+}
+
+void kxLaplace(const KxArr* srcarr, KxArr* dstarr, int aperture) {
+    const Mat src = kxarrToMat(srcarr);
+    ResultMat dst(dstarr);
+    KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
+    Laplacian(src, dst, dst.depth(), aperture, 1, 0, BORDER_REPLICATE);
+}
