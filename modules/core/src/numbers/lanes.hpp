@@ -61,7 +61,7 @@ KX_SIMD_INLINE void put(T* p, V v) {
 template <class V>
 KX_SIMD_INLINE V mulAdd(V a, V b, V c) {
     if constexpr (std::is_integral_v<typename LaneOf<V>::type>)
-        return a * b + c;
+        return static_cast<V>(a * b + c);
     else if constexpr (isVector<V>)
         return fma(a, b, c);
     else

@@ -25,8 +25,10 @@
 #endif
 
 // GCC keeps an array of vectors in registers only if whatever touches it is inlined before anything else is decided.
-// So a kernel's own helpers that take such arrays need this too.
+// So a kernel's own helpers that take such arrays need this too, and the function with the loop may not own anything that
+// has a destructor, nor be inlined into one that does.
 #define KX_SIMD_INLINE [[gnu::always_inline]] inline
+#define KX_INLINED __attribute__((always_inline))  // for a lambda, behind its parameters
 
 namespace kx::simd {
 

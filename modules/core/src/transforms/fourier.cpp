@@ -134,18 +134,17 @@ void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* tu
     for (int p = 0; p < groups; p++) {
         const Split<T> in = src + ptrdiff_t(p) * span, out = dst + ptrdiff_t(p) * R * span;
         const ptrdiff_t apart = ptrdiff_t(groups) * span;
-        alongSpan<T>(
-            span, [&](auto lane, int q) __attribute__((always_inline)) {
-                using V = decltype(lane);
-                Pair<V> v[R];
-                unrolled<R>([&](auto k) { v[k] = read<V>(in + (q + k * apart)); });
-                butterfly<T>(v);
-                write(out + q, v[0]);
-                unrolled<R - 1>([&](auto k) {
-                    const Complex<T> w = turn[ptrdiff_t(k + 1) * p * turnStep];
-                    write(out + (q + (k + 1) * span), v[k + 1] * Pair<V>{constant<V>(w.re), constant<V>(w.im)});
-                });
+        alongSpan<T>(span, [&](auto lane, int q) KX_INLINED {
+            using V = decltype(lane);
+            Pair<V> v[R];
+            unrolled<R>([&](auto k) { v[k] = read<V>(in + (q + k * apart)); });
+            butterfly<T>(v);
+            write(out + q, v[0]);
+            unrolled<R - 1>([&](auto k) {
+                const Complex<T> w = turn[ptrdiff_t(k + 1) * p * turnStep];
+                write(out + (q + (k + 1) * span), v[k + 1] * Pair<V>{constant<V>(w.re), constant<V>(w.im)});
             });
+        });
     }
 }
 
@@ -267,17 +266,16 @@ Split<T> RealFourier<T>::forward(Split<T> values, Split<T> spare, int lanes) con
     for (int k = 0; k <= half / 2; k++) {
         const Split<T> low = z + ptrdiff_t(k) * lanes, high = z + ptrdiff_t(half - k) * lanes;
         const Split<T> other = k ? high : low;
-        alongSpan<T>(
-            lanes, [&](auto lane, int l) __attribute__((always_inline)) {
-                using V = decltype(lane);
-                const Pair<V> a = read<V>(low + l), c = read<V>(other + l), b = {c.re, -c.im};
-                const V h = constant<V>(T(0.5));
-                const Pair<V> w = {constant<V>(turn[k].re), constant<V>(turn[k].im)};
-                const Pair<V> even = scaled(a + b, h), d = scaled(a - b, h), odd = Pair<V>{d.im, -d.re} * w;
-                const Pair<V> last = even - odd;
-                write(high + l, Pair<V>{last.re, -last.im});
-                write(low + l, even + odd);
-            });
+        alongSpan<T>(lanes, [&](auto lane, int l) KX_INLINED {
+            using V = decltype(lane);
+            const Pair<V> a = read<V>(low + l), c = read<V>(other + l), b = {c.re, -c.im};
+            const V h = constant<V>(T(0.5));
+            const Pair<V> w = {constant<V>(turn[k].re), constant<V>(turn[k].im)};
+            const Pair<V> even = scaled(a + b, h), d = scaled(a - b, h), odd = Pair<V>{d.im, -d.re} * w;
+            const Pair<V> last = even - odd;
+            write(high + l, Pair<V>{last.re, -last.im});
+            write(low + l, even + odd);
+        });
     }
     return z;
 }
@@ -291,15 +289,14 @@ Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
     const int half = length / 2;
     for (int k = 0; k <= half / 2; k++) {
         const Split<T> low = x + ptrdiff_t(k) * lanes, high = x + ptrdiff_t(half - k) * lanes;
-        alongSpan<T>(
-            lanes, [&](auto lane, int l) __attribute__((always_inline)) {
-                using V = decltype(lane);
-                const Pair<V> a = read<V>(low + l), c = read<V>(high + l), b = {c.re, -c.im};
-                const Pair<V> w = {constant<V>(turn[k].re), constant<V>(-turn[k].im)};
-                const Pair<V> even = a + b, odd = timesI((a - b) * w), last = even - odd;
-                write(high + l, Pair<V>{last.re, -last.im});
-                write(low + l, even + odd);
-            });
+        alongSpan<T>(lanes, [&](auto lane, int l) KX_INLINED {
+            using V = decltype(lane);
+            const Pair<V> a = read<V>(low + l), c = read<V>(high + l), b = {c.re, -c.im};
+            const Pair<V> w = {constant<V>(turn[k].re), constant<V>(-turn[k].im)};
+            const Pair<V> even = a + b, odd = timesI((a - b) * w), last = even - odd;
+            write(high + l, Pair<V>{last.re, -last.im});
+            write(low + l, even + odd);
+        });
     }
     return fourier.inverse(x, spare, lanes);
 }

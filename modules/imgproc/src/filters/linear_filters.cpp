@@ -30,29 +30,111 @@ std::vector<T> tapsOf(const Mat& kernel) {
     return {taps.ptr<T>(), taps.ptr<T>() + tapCount(taps)};
 }
 
+// N vectors of sums that lie side by side, or a single sum: V is a vector or a number.
+template <class V, int N>
+struct Sums {
+    using T = typename LaneOf<V>::type;
+    static constexpr int lanes = sizeof(V) / sizeof(T), count = N * lanes;
+
+    KX_SIMD_INLINE void start(T delta) {
+        unrolled<N>([&](auto k) { v[k] = all<V>(delta); });
+    }
+    template <class S>
+    KX_SIMD_INLINE void add(T weight, const S* p) {
+        const V w = all<V>(weight);
+        unrolled<N>([&](auto k) { v[k] = mulAdd<V>(w, get<V>(p + k * lanes), v[k]); });
+    }
+    template <class S>
+    KX_SIMD_INLINE void addBoth(T weight, const S* p, const S* q) {
+        const V w = all<V>(weight);
+        unrolled<N>([&](auto k) { v[k] = mulAdd<V>(w, get<V>(p + k * lanes) + get<V>(q + k * lanes), v[k]); });
+    }
+    template <class S>
+    KX_SIMD_INLINE void addDifference(T weight, const S* p, const S* q) {
+        const V w = all<V>(weight);
+        unrolled<N>([&](auto k) { v[k] = mulAdd<V>(w, get<V>(p + k * lanes) - get<V>(q + k * lanes), v[k]); });
+    }
+
+    V v[N];
+};
+
+// Calls f(sums, i) for all places from `begin` to `end`, and stores what `cast` makes of the sums.
+template <class S, class D, class CastSum, class F>
+[[gnu::flatten]] KX_SIMD_INLINE void writeSums(D* dst, ptrdiff_t begin, ptrdiff_t end, const CastSum& cast, F f) {
+    using V = simd::Vec<S>;
+    ptrdiff_t i = begin;
+    if constexpr (std::is_same_v<S, D>) {
+        for (; i <= end - 4 * V::lanes; i += 4 * V::lanes) {
+            Sums<V, 4> sums;
+            f(sums, i);
+            unrolled<4>([&](auto k) { store(dst + i + k * V::lanes, sums.v[k]); });
+        }
+        for (; i <= end - V::lanes; i += V::lanes) {
+            Sums<V, 1> sums;
+            f(sums, i);
+            store(dst + i, sums.v[0]);
+        }
+    } else if constexpr (sizeof(S) == 4) {
+        const auto narrowed = [](s32x8 a, s32x8 b, s32x8 c, s32x8 d) {
+            if constexpr (sizeof(D) == 1) return narrow<simd::Vec<D>>(a, b, c, d);
+            if constexpr (sizeof(D) == 2) return narrow<simd::Vec<D>>(a, b);
+        };
+        constexpr int n = 4 / sizeof(D);
+        for (; i <= end - 8 * n; i += 8 * n) {
+            Sums<V, n> sums;
+            f(sums, i);
+            store(dst + i, narrowed(cast(sums.v[0]), cast(sums.v[1]), cast(sums.v[n - 2]), cast(sums.v[n - 1])));
+        }
+        for (; i <= end - 8; i += 8) {
+            Sums<V, 1> sums;
+            f(sums, i);
+            const s32x8 v = cast(sums.v[0]);
+            const auto r = narrowed(v, v, v, v);
+            std::memcpy(dst + i, &r, 8 * sizeof(D));
+        }
+    }
+    for (; i < end; i++) {
+        Sums<S, 1> sum;
+        f(sum, i);
+        dst[i] = cast(sum.v[0]);
+    }
+}
+
 // ---- Rows ----
 
 template <class S, class D>
 class RowFilter : public BaseRowFilter {
 public:
-    RowFilter(const Mat& kernel, int anchor_) : taps(tapsOf<D>(kernel)) {
+    RowFilter(const Mat& kernel, int anchor_, int symmetryType = 0, D start_ = std::is_integral_v<D> ? D(0) : D(-0.0))
+        : taps(tapsOf<D>(kernel)), symmetry(std::is_integral_v<D> ? symmetryType & anySymmetry : 0), start(start_) {
         ksize = static_cast<int>(taps.size());
         anchor = anchor_;
     }
 
     void operator()(const uchar* src, uchar* dst, int width, int cn) override {
         const S* const s = reinterpret_cast<const S*>(src);
-        D* const d = reinterpret_cast<D*>(dst);
-        alongRow<D>(0, ptrdiff_t(width) * cn, [&](auto lane, ptrdiff_t i) {
-            using V = decltype(lane);
-            V sum = all<V>(taps[0]) * get<V>(s + i);
-            for (int k = 1; k < ksize; k++) sum = mulAdd(all<V>(taps[k]), get<V>(s + i + ptrdiff_t(k) * cn), sum);
-            put(d + i, sum);
-        });
+        const ptrdiff_t last = ptrdiff_t(ksize - 1) * cn;
+        writeSums<D>(reinterpret_cast<D*>(dst), 0, ptrdiff_t(width) * cn, Cast<D, D>(),
+                     [&](auto& sums, ptrdiff_t i) KX_INLINED {
+                         sums.start(start);
+                         const S *p = s + i, *q = p + last;
+                         if (symmetry & KERNEL_SYMMETRICAL) {
+                             for (int k = 0; k < ksize / 2; k++, p += cn, q -= cn) sums.addBoth(taps[k], p, q);
+                             sums.add(taps[ksize / 2], p);
+                         } else if (symmetry) {
+                             for (int k = 0; k < ksize / 2; k++, p += cn, q -= cn) sums.addDifference(taps[k], p, q);
+                         } else {
+                             for (int k = 0; k < ksize; k++, p += cn) sums.add(taps[k], p);
+                         }
+                     });
     }
 
 protected:
     std::vector<D> taps;
+
+private:
+    const int symmetry;  // of integers, whose order is free
+    const D start;       // a negative zero changes no product
 };
 
 // Symmetric kernels of up to 5 taps. Floats are added in an order that depends on the kernel and on the place: pairs of
@@ -77,7 +159,7 @@ public:
 private:
     // From the centre outwards.
     void inOrder(const float* s, float* d, ptrdiff_t begin, ptrdiff_t end, int cn) const {
-        alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) {
+        alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) KX_INLINED {
             using V = decltype(lane);
             V sum = all<V>(w[0]) * get<V>(s + i);
             for (int j = 1; j <= ksize / 2; j++) {
@@ -92,7 +174,7 @@ private:
         const int reach = ksize == 5 && symmetric && w[1] == 0 ? 2 * cn : cn;
         const bool fromSide = symmetric && std::abs(w[0]) == 2 && w[ksize / 2] == 1 &&
                               (ksize == 3 || (ksize == 5 && w[0] == -2 && w[1] == 0));
-        alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) {
+        alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) KX_INLINED {
             using V = decltype(lane);
             const auto at = [&](ptrdiff_t x) { return get<V>(s + i + x); };
             const auto weight = [&](int j) { return all<V>(w[j]); };
@@ -118,27 +200,6 @@ private:
 
 // ---- Columns ----
 
-// Calls `sum` for vectors of sums and then single ones, and stores what `cast` makes of them.
-template <class S, class D, class Sum, class CastSum>
-[[gnu::flatten]] KX_SIMD_INLINE void writeSums(D* dst, ptrdiff_t begin, ptrdiff_t end, const CastSum& cast, Sum sum) {
-    if constexpr (std::is_same_v<S, D>) {
-        alongRow<S>(begin, end, [&](auto lane, ptrdiff_t i) { put(dst + i, sum(lane, i)); });
-    } else {
-        ptrdiff_t i = begin;
-        if constexpr (sizeof(S) == 4) {
-            const auto sums = [&](int k) { return cast(sum(simd::Vec<S>(), i + 8 * k)); };
-            constexpr int lanes = simd::Vec<D>::lanes;
-            for (; i <= end - lanes; i += lanes) {
-                if constexpr (sizeof(D) == 1)
-                    store(dst + i, narrow<simd::Vec<D>>(sums(0), sums(1), sums(2), sums(3)));
-                else
-                    store(dst + i, narrow<simd::Vec<D>>(sums(0), sums(1)));
-            }
-        }
-        for (; i < end; i++) dst[i] = cast(sum(S(), i));
-    }
-}
-
 template <class S, class D, class CastSum>
 class ColumnFilter : public BaseColumnFilter {
 public:
@@ -160,11 +221,9 @@ public:
             if (paired)
                 writePaired(rows + ksize / 2, d, done, width);
             else
-                writeSums<S>(d, 0, width, cast, [&](auto lane, ptrdiff_t i) {
-                    using V = decltype(lane);
-                    V sum = all<V>(delta);
-                    for (int k = 0; k < ksize; k++) sum = mulAdd(all<V>(taps[k]), get<V>(rows[k] + i), sum);
-                    return sum;
+                writeSums<S>(d, 0, width, cast, [&](auto& sums, ptrdiff_t i) KX_INLINED {
+                    sums.start(delta);
+                    for (int k = 0; k < ksize; k++) sums.add(taps[k], rows[k] + i);
                 });
         }
     }
@@ -175,17 +234,21 @@ protected:
     virtual ptrdiff_t writeBlocks(const S* const*, D*, int) const { return 0; }
 
     virtual void writePaired(const S* const* rows, D* dst, ptrdiff_t begin, ptrdiff_t end) const {
-        const S* const w = taps.data() + ksize / 2;
-        writeSums<S>(dst, begin, end, cast, [&](auto lane, ptrdiff_t i) {
-            using V = decltype(lane);
-            V sum = all<V>(delta);
-            if (symmetric) sum = mulAdd(all<V>(w[0]), get<V>(rows[0] + i), sum);
-            for (int j = 1; j <= ksize / 2; j++) {
-                const V a = get<V>(rows[j] + i), b = get<V>(rows[-j] + i);
-                sum = mulAdd(all<V>(w[j]), symmetric ? a + b : a - b, sum);
-            }
-            return sum;
+        writeSums<S>(dst, begin, end, cast, [&](auto& sums, ptrdiff_t i) KX_INLINED {
+            addPaired(sums, rows, taps.data() + ksize / 2, delta, i);
         });
+    }
+
+    // From the centre outwards.
+    template <class Sum, class T>
+    KX_SIMD_INLINE void addPaired(Sum& sums, const S* const* rows, const T* w, T start, ptrdiff_t i) const {
+        sums.start(start);
+        if (symmetric) {
+            sums.add(w[0], rows[0] + i);
+            for (int j = 1; j <= ksize / 2; j++) sums.addBoth(w[j], rows[j] + i, rows[-j] + i);
+        } else {
+            for (int j = 1; j <= ksize / 2; j++) sums.addDifference(w[j], rows[j] + i, rows[-j] + i);
+        }
     }
 
     static S toDelta(double delta) {
@@ -209,13 +272,13 @@ protected:
     void writePaired(const float* const* rows, float* dst, ptrdiff_t begin, ptrdiff_t end) const override {
         const float w0 = taps[1], w1 = taps[2];
         const bool simple = symmetric ? std::abs(w0) == 2 && w1 == 1 : w0 == 0 && std::abs(w1) == 1;
-        writeSums<float>(dst, begin, end, cast, [&](auto lane, ptrdiff_t i) {
+        alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) KX_INLINED {
             using V = decltype(lane);
             const V a = get<V>(rows[-1] + i), b = get<V>(rows[0] + i), c = get<V>(rows[1] + i), d = all<V>(delta);
-            if (symmetric && simple) return d + (mulAdd(b, all<V>(w0), a) + c);
-            if (symmetric) return d + mulAdd(a + c, all<V>(w1), all<V>(w0) * b);
-            if (simple) return (w1 > 0 ? c - a : a - c) + d;
-            return mulAdd(c - a, all<V>(w1), d);
+            if (symmetric)
+                put(dst + i, d + (simple ? mulAdd(b, all<V>(w0), a) + c : mulAdd(a + c, all<V>(w1), all<V>(w0) * b)));
+            else
+                put(dst + i, simple ? (w1 > 0 ? c - a : a - c) + d : mulAdd(c - a, all<V>(w1), d));
         });
     }
 };
@@ -237,16 +300,8 @@ protected:
         if (this->ksize == 1 || !treatsBlocks()) return 0;
         const float* const w = floatTaps.data() + this->ksize / 2;
         const ptrdiff_t end = width / 8 * 8;
-        writeSums<float>(dst, 0, end, TruncatingCast<D>(), [&](auto lane, ptrdiff_t i) {
-            using V = decltype(lane);
-            V sum = all<V>(floatDelta);
-            if (this->symmetric) sum = mulAdd(all<V>(w[0]), get<V>(rows[0] + i), sum);
-            for (int j = 1; j <= this->ksize / 2; j++) {
-                const V a = get<V>(rows[j] + i), b = get<V>(rows[-j] + i);
-                sum = mulAdd(all<V>(w[j]), this->symmetric ? a + b : a - b, sum);
-            }
-            return sum;
-        });
+        writeSums<float>(dst, 0, end, TruncatingCast<D>(),
+                         [&](auto& sums, ptrdiff_t i) KX_INLINED { this->addPaired(sums, rows, w, floatDelta, i); });
         return end;
     }
 
@@ -283,6 +338,59 @@ private:
     const float floatDelta;
 };
 
+// Averages of rows of bytes that have been averaged with 8 fraction bits and lowered by 32768, so that they fit into 16
+// bits. As the general filter does, it cuts blocks of 8 off and rounds the rest.
+class ByteAverageFilter : public BaseColumnFilter {
+public:
+    static constexpr short lowered = -32768;
+
+    ByteAverageFilter(const Mat& kernel, int anchor_) : taps(tapsOf<short>(kernel)) {
+        ksize = static_cast<int>(taps.size());
+        anchor = anchor_;
+        raise = -lowered * std::accumulate(taps.begin(), taps.end(), 0);
+    }
+
+    void operator()(const uchar** src, uchar* dst, int dststep, int dstcount, int width) override {
+        const ptrdiff_t blocks = ksize > 1 && treatsBlocks() ? width / 8 * 8 : 0;
+        for (; dstcount > 0; dstcount--, src++, dst += dststep) {
+            const short* const* const rows = reinterpret_cast<const short* const*>(src) + ksize / 2;
+            write(rows, dst, 0, blocks, raise);
+            write(rows, dst, blocks, width, raise + (1 << 15));
+        }
+    }
+
+private:
+    void write(const short* const* rows, uchar* dst, ptrdiff_t begin, ptrdiff_t end, int start) const {
+        const short* const w = taps.data() + ksize / 2;
+        ptrdiff_t i = begin;
+        for (; i <= end - 32; i += 32) {
+            s32x8 sums[4];
+            unrolled<4>([&](auto k) KX_INLINED { sums[k] = splat<s32x8>(start); });
+            const auto add = [&](short weight, const short* p, const short* q) KX_INLINED {
+                const s16x16 both = splat<s16x16>(weight);
+                unrolled<2>([&](auto k) KX_INLINED {
+                    const s16x16 a = load<s16x16>(p + i + 16 * k), b = q ? load<s16x16>(q + i + 16 * k) : s16x16();
+                    sums[2 * k] += mulAddPairs(zipLow(a, b), both);
+                    sums[2 * k + 1] += mulAddPairs(zipHigh(a, b), both);
+                });
+            };
+            add(w[0], rows[0], nullptr);
+            for (int j = 1; j <= ksize / 2; j++) add(w[j], rows[j], rows[-j]);
+            unrolled<4>([&](auto k) KX_INLINED { sums[k] = sums[k] >> 16; });
+            const s16x16 low = narrowHalves<s16x16>(sums[0], sums[1]), high = narrowHalves<s16x16>(sums[2], sums[3]);
+            store(dst + i, narrow<u8x32>(low, high));
+        }
+        for (; i < end; i++) {
+            int sum = start + w[0] * rows[0][i];
+            for (int j = 1; j <= ksize / 2; j++) sum += w[j] * (rows[j][i] + rows[-j][i]);
+            dst[i] = saturate_cast<uchar>(sum >> 16);
+        }
+    }
+
+    const std::vector<short> taps;
+    int raise;
+};
+
 // ---- Neighbourhoods ----
 
 template <class S, class K, class D>
@@ -295,28 +403,42 @@ public:
         preprocess2DKernel(kernel, places, packed);
         weights.resize(places.size());
         std::memcpy(weights.data(), packed.data(), packed.size());
-        rows.resize(places.size());
     }
 
     void operator()(const uchar** src, uchar* dst, int dststep, int dstcount, int width, int cn) override {
-        const int count = static_cast<int>(places.size());
-        for (; dstcount > 0; dstcount--, src++, dst += dststep) {
-            for (int k = 0; k < count; k++)
-                rows[k] = reinterpret_cast<const S*>(src[places[k].y]) + ptrdiff_t(places[k].x) * cn;
-            writeSums<K>(reinterpret_cast<D*>(dst), 0, ptrdiff_t(width) * cn, Cast<K, D>(),
-                         [&](auto lane, ptrdiff_t i) {
-                             using V = decltype(lane);
-                             V sum = all<V>(delta);
-                             for (int k = 0; k < count; k++) sum = mulAdd(all<V>(weights[k]), get<V>(rows[k] + i), sum);
-                             return sum;
-                         });
+        const int count = static_cast<int>(places.size()), rowCount = dstcount + ksize.height - 1;
+        const ptrdiff_t length = ptrdiff_t(width + ksize.width - 1) * cn;
+        std::vector<const K*> rows(rowCount), under(count);
+        if constexpr (std::is_same_v<S, K>) {
+            for (int y = 0; y < rowCount; y++) rows[y] = reinterpret_cast<const K*>(src[y]);
+        } else {                                 // every value meets many weights: convert it once
+            const ptrdiff_t step = length + 16;  // rows must not push each other out of the cache
+            converted.resize(rowCount * step);
+            for (int y = 0; y < rowCount; y++) {
+                const S* const s = reinterpret_cast<const S*>(src[y]);
+                K* const row = converted.data() + y * step;
+                alongRow<K>(0, length,
+                            [&](auto lane, ptrdiff_t i) KX_INLINED { put(row + i, get<decltype(lane)>(s + i)); });
+                rows[y] = row;
+            }
+        }
+        for (int y = 0; y < dstcount; y++, dst += dststep) {
+            for (int k = 0; k < count; k++) under[k] = rows[y + places[k].y] + ptrdiff_t(places[k].x) * cn;
+            writeRow(under.data(), reinterpret_cast<D*>(dst), ptrdiff_t(width) * cn);
         }
     }
 
 private:
+    [[gnu::noinline]] void writeRow(const K* const* under, D* dst, ptrdiff_t n) const {
+        const int count = static_cast<int>(weights.size());
+        writeSums<K>(dst, 0, n, Cast<K, D>(), [&](auto& sums, ptrdiff_t i) KX_INLINED {
+            sums.start(delta);
+            for (int k = 0; k < count; k++) sums.add(weights[k], under[k] + i);
+        });
+    }
+
     std::vector<Point> places;  // of the weights that aren't zero
-    std::vector<K> weights;
-    std::vector<const S*> rows;  // where the value under each begins
+    std::vector<K> weights, converted;
     const K delta;
 };
 
@@ -508,39 +630,49 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
     };
     const int rtype = typeOf(rowKernel, anchor.x), ctype = typeOf(columnKernel, anchor.y);
 
+    const auto engine = [&](int bdepth, const Ptr<BaseRowFilter>& rows, const Ptr<BaseColumnFilter>& columns) {
+        return std::make_shared<FilterEngine>(nullptr, rows, columns, srcType, dstType, KX_MAKETYPE(bdepth, cn),
+                                              rowBorderType, columnBorderType, borderValue);
+    };
+    const auto converted = [](const Mat& kernel, int depth, double scale = 1) {
+        Mat taps = kernel;
+        if (kernel.type() != depth || scale != 1) kernel.convertTo(taps, depth, scale);
+        return taps;
+    };
+
     // Of bytes, averages are made with 8 fraction bits for each kernel, and derivatives are whole numbers; both as long
-    // as this gives the right sums.
+    // as this gives the right sums. Where they fit, 16 bits are enough between the passes.
     int bdepth = std::max({int(KX_32F), sdepth, ddepth}), bits = 0;
-    if (sdepth == KX_8U) {
-        const auto weigh = [](const Mat& kernel) { return norm(kernel, NORM_L1); };
-        const auto fixed = [](const Mat& kernel) {
-            Mat taps;
-            kernel.convertTo(taps, KX_32S, 256);
-            return taps;
-        };
-        const auto keepsBrightness = [](const Mat& taps) { return std::abs(sum(taps)[0] - 256) <= 4; };
-        constexpr int averaging = KERNEL_SYMMETRICAL | KERNEL_AVERAGING;
-        if (ddepth == KX_8U && rtype == averaging && ctype == averaging) {
-            const Mat rowTaps = fixed(rowKernel), columnTaps = fixed(columnKernel);
-            if (keepsBrightness(rowTaps) && keepsBrightness(columnTaps)) {
-                rowKernel = rowTaps;
-                columnKernel = columnTaps;
-                bdepth = KX_32S;
-                bits = 16;
-                delta *= 1 << bits;
-            }
-        } else if (ddepth == KX_16S && rtype & anySymmetry && ctype & anySymmetry &&
-                   rtype & ctype & KERNEL_INTEGER_VALUED) {
-            bdepth = 255 * weigh(rowKernel) * weigh(columnKernel) < 0x1p30 ? KX_32S : KX_64F;
+    constexpr int averaging = KERNEL_SYMMETRICAL | KERNEL_AVERAGING;
+    if (sdepth == KX_8U && ddepth == KX_8U && rtype == averaging && ctype == averaging) {
+        const Mat rowTaps = converted(rowKernel, KX_32S, 256), columnTaps = converted(columnKernel, KX_32S, 256);
+        const double rowSum = sum(rowTaps)[0], columnSum = sum(columnTaps)[0];
+        if (delta == 0 && std::abs(rowSum - 256) <= 1 && std::abs(columnSum - 256) <= 4)
+            return engine(KX_16S,
+                          std::make_shared<RowFilter<uchar, short>>(converted(rowTaps, KX_16S), anchor.x, rtype,
+                                                                    ByteAverageFilter::lowered),
+                          std::make_shared<ByteAverageFilter>(converted(columnTaps, KX_16S), anchor.y));
+        if (std::abs(rowSum - 256) <= 4 && std::abs(columnSum - 256) <= 4) {
+            rowKernel = rowTaps;
+            columnKernel = columnTaps;
+            bdepth = KX_32S;
+            bits = 16;
+            delta *= 1 << bits;
         }
+    } else if (sdepth == KX_8U && ddepth == KX_16S && rtype & anySymmetry && ctype & anySymmetry &&
+               rtype & ctype & KERNEL_INTEGER_VALUED) {
+        const double rowReach = 255 * norm(rowKernel, NORM_L1), reach = rowReach * norm(columnKernel, NORM_L1);
+        if (delta == std::rint(delta) && std::max(rowReach, reach + std::abs(delta)) <= SHRT_MAX)
+            return engine(KX_16S,
+                          std::make_shared<RowFilter<uchar, short>>(converted(rowKernel, KX_16S), anchor.x, rtype),
+                          std::make_shared<ColumnFilter<short, short, Cast<short, short>>>(
+                              converted(columnKernel, KX_16S), anchor.y, delta, ctype, Cast<short, short>()));
+        bdepth = reach < 0x1p30 ? KX_32S : KX_64F;
     }
-    if (rowKernel.type() != bdepth) rowKernel.convertTo(rowKernel, bdepth);
-    if (columnKernel.type() != bdepth) columnKernel.convertTo(columnKernel, bdepth);
     const int bufType = KX_MAKETYPE(bdepth, cn);
-    return std::make_shared<FilterEngine>(
-        nullptr, getLinearRowFilter(srcType, bufType, rowKernel, anchor.x, rtype),
-        getLinearColumnFilter(bufType, dstType, columnKernel, anchor.y, ctype, delta, bits), srcType, dstType, bufType,
-        rowBorderType, columnBorderType, borderValue);
+    return engine(
+        bdepth, getLinearRowFilter(srcType, bufType, converted(rowKernel, bdepth), anchor.x, rtype),
+        getLinearColumnFilter(bufType, dstType, converted(columnKernel, bdepth), anchor.y, ctype, delta, bits));
 }
 
 Ptr<FilterEngine> createLinearFilter(int srcType, int dstType, InputArray kernel, Point anchor, double delta,
