@@ -7,12 +7,12 @@ using namespace kx::bench;
 
 BENCH(filters) {
     const Size size(1920, 1080);
-    Mat d, binomial;
-    getDerivKernels(binomial, d, 0, 1, 13, true);
+    Mat d;
+    const Mat gauss = Mat_<float>{{.005f, .018f, .05f, .1f, .15f, .177f, 0, .177f, .15f, .1f, .05f, .018f, .005f}};
     for (int type : {KX_8UC1, KX_8UC3, KX_32FC1}) {
         const Mat src(size, type, Scalar::all(7));
         const std::string name = typeToString(type);
-        measure("sepFilter2D 13 taps " + name, copyOf(src), [&] { sepFilter2D(src, d, -1, binomial, binomial); });
+        measure("sepFilter2D 13 taps " + name, copyOf(src), [&] { sepFilter2D(src, d, -1, gauss, gauss); });
     }
     const Mat src(size, KX_8U, Scalar(7)), small(64, 64, KX_8U, Scalar(7)), derivative(size, KX_16S);
     measure("Sobel x 8U to 16S", bytes(src, derivative), [&] { Sobel(src, d, KX_16S, 1, 0); });

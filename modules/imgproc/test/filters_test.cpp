@@ -3,7 +3,7 @@
 
 #include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
-#include "kestrix2/imgproc/imgproc_c.h"
+#include "kestrix2/imgproc/hal/filter.hpp"
 #include "operations.hpp"
 #include "test.hpp"
 
@@ -83,6 +83,25 @@ TEST(Filters, EqualTheirSums) {
                 EXPECT_TRUE(near(dst, correlation(whole, place, y * x, Point(0, 2), 3, border), limit));
             }
     }
+}
+
+// Large kernels go another way; also from raw buffers.
+TEST(Filters, LargeKernels) {
+    const Mat whole = image(Size(40, 21), KX_8UC3);
+    Mat kernel(8, 7, KX_32F), dst(12, 20, KX_8UC3);
+    randu(kernel, -0.2, 0.2);
+    const Rect place(3, 1, 20, 12);
+    for (const int border : borders)
+        for (double delta : {0., 10.}) {
+            filter2D(whole(place), dst, -1, kernel, Point(-1, -1), delta, border);
+            const Mat sums = correlation(whole, place, kernel, Point(3, 4), delta, border);
+            EXPECT_TRUE(near(dst, sums, 1));
+            if (border & BORDER_ISOLATED) continue;
+            dst = Scalar::all(0);
+            hal::filter2D(KX_8UC3, KX_8UC3, KX_32F, whole(place).data, whole.step, dst.data, dst.step, 20, 12, 40, 21,
+                          3, 1, kernel.data, kernel.step, 7, 8, -1, -1, delta, border, true);
+            EXPECT_TRUE(near(dst, sums, 1));
+        }
 }
 
 TEST(Filters, Derivatives) {

@@ -1,11 +1,33 @@
 // Correlation with kernels.
 #include "imgproc/src/filters/apply.hpp"
 #include "imgproc/src/filters/kernel.hpp"
+#include "imgproc/src/measurement/cross_correlation.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/hal/filter.hpp"
 
 namespace kx {
+
+namespace {
+
+// From this many weights on, Fourier transforms cost less.
+constexpr size_t largeKernel = 50;
+
+void filterByTransforms(const Mat& src, OutputArray dst, int type, const Mat& kernel, Point anchor, double delta,
+                        int borderType) {
+    Mat sums;
+    if (src.channels() == 1 || delta == 0) {
+        crossCorr(src, kernel, sums, src.size(), type, anchor, delta, borderType);
+        return sums.copyTo(dst);
+    }
+    const int depth = KX_MAT_DEPTH(type), sumType = KX_MAKETYPE(std::max(depth, int(KX_32F)), src.channels());
+    crossCorr(src, kernel, sums, src.size(), sumType, anchor, 0, borderType);
+    add(sums, Scalar::all(delta), sums);
+    sums.convertTo(dst, depth);
+}
+
+}  // namespace
 
 void filter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kernel, Point anchor, double delta,
               int borderType) {
@@ -14,6 +36,7 @@ void filter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kernel,
     if (ddepth < 0) ddepth = src.depth();
     const int type = KX_MAKETYPE(ddepth, src.channels());
     anchor = normalizeAnchor(anchor, kernel.size());
+    if (kernel.total() >= largeKernel) return filterByTransforms(src, _dst, type, kernel, anchor, delta, borderType);
     const auto filter = createLinearFilter(src.type(), type, kernel, anchor, delta, borderType & ~BORDER_ISOLATED);
     applyFilter(*filter, src, _dst, type, borderType);
 }
@@ -33,28 +56,34 @@ void sepFilter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kern
 
 namespace hal {
 
+namespace {
+
+// The view of an image that a pointer and its place in the image tell.
+Mat viewOf(int type, uchar* data, size_t step, Size size, Size fullSize, Point offset) {
+    uchar* const first = data - offset.y * step - offset.x * KX_ELEM_SIZE(type);
+    return Mat(fullSize, type, first, step)(Rect(offset, size));
+}
+
+}  // namespace
+
 void filter2D(int srcType, int dstType, int kernelType, uchar* src, size_t srcStep, uchar* dst, size_t dstStep,
               int width, int height, int fullWidth, int fullHeight, int offsetX, int offsetY, uchar* kernel,
               size_t kernelStep, int kernelWidth, int kernelHeight, int anchorX, int anchorY, double delta,
               int borderType, bool) {
-    const auto filter =
-        createLinearFilter(srcType, dstType, Mat(kernelHeight, kernelWidth, kernelType, kernel, kernelStep),
-                           Point(anchorX, anchorY), delta, borderType & ~BORDER_ISOLATED);
     Mat result(height, width, dstType, dst, dstStep);
-    filter->apply(Mat(height, width, srcType, src, srcStep), result, Size(fullWidth, fullHeight),
-                  Point(offsetX, offsetY));
+    kx::filter2D(viewOf(srcType, src, srcStep, result.size(), Size(fullWidth, fullHeight), Point(offsetX, offsetY)),
+                 result, result.depth(), Mat(kernelHeight, kernelWidth, kernelType, kernel, kernelStep),
+                 Point(anchorX, anchorY), delta, borderType);
 }
 
 void sepFilter2D(int srcType, int dstType, int kernelType, uchar* src, size_t srcStep, uchar* dst, size_t dstStep,
                  int width, int height, int fullWidth, int fullHeight, int offsetX, int offsetY, uchar* kernelX,
                  int kernelXLength, uchar* kernelY, int kernelYLength, int anchorX, int anchorY, double delta,
                  int borderType) {
-    const auto filter = createSeparableLinearFilter(srcType, dstType, Mat(1, kernelXLength, kernelType, kernelX),
-                                                    Mat(1, kernelYLength, kernelType, kernelY), Point(anchorX, anchorY),
-                                                    delta, borderType & ~BORDER_ISOLATED);
     Mat result(height, width, dstType, dst, dstStep);
-    filter->apply(Mat(height, width, srcType, src, srcStep), result, Size(fullWidth, fullHeight),
-                  Point(offsetX, offsetY));
+    kx::sepFilter2D(viewOf(srcType, src, srcStep, result.size(), Size(fullWidth, fullHeight), Point(offsetX, offsetY)),
+                    result, result.depth(), Mat(1, kernelXLength, kernelType, kernelX),
+                    Mat(1, kernelYLength, kernelType, kernelY), Point(anchorX, anchorY), delta, borderType);
 }
 
 Ptr<Filter2D> Filter2D::create(uchar*, size_t, int, int, int, int, int, int, int, int, int, double, int, bool, bool) {
