@@ -42,7 +42,7 @@ public:
     PickedBytes(size_t n, int rowBytes, Fill fill) : blocks_((n + block - 1) / block), places_(blocks_ * block) {
         int *const places = places_.data(), *const end = places + blocks_ * block;
         fill(places);
-        std::fill(places + n, end, places[n - 1]);
+        if (n > 0) std::fill(places + n, end, places[n - 1]);
         int widest = 0;
         for (const int* p = places; p != end; p += 16) {
             const auto [first, last] = range(p);

@@ -7,7 +7,6 @@
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
-#include <optional>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
@@ -165,18 +164,18 @@ private:
 template <>
 class HalvedRows<uchar> {
 public:
-    HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {
-        if (cn == 1) return;
-        const int groups = (columns.to * cn + 15) / 16;
-        pairs_.emplace(size_t(groups) * 96, columns.from * cn, [&](int* places) {
-            for (int i = 0; i < groups * 16; i++) {
-                const int x = std::min(i / cn, columns.to - 1);
-                for (int k = 0; k < 6; k++)
-                    places[i / 16 * 96 + k / 2 * 32 + i % 16 * 2 + k % 2] =
-                        columns.pixel(x, std::min(k, 4)) * cn + i % cn;
-            }
-        });
-    }
+    HalvedRows(int cn, const Columns& columns)
+        : cn_(cn),
+          columns_(columns),
+          groups_(cn == 1 ? 0 : (columns.to * cn + 15) / 16),
+          pairs_(size_t(groups_) * 96, columns.from * cn, [&](int* places) {
+              for (int i = 0; i < groups_ * 16; i++) {
+                  const int x = std::min(i / cn, columns.to - 1);
+                  for (int k = 0; k < 6; k++)
+                      places[i / 16 * 96 + k / 2 * 32 + i % 16 * 2 + k % 2] =
+                          columns.pixel(x, std::min(k, 4)) * cn + i % cn;
+              }
+          }) {}
 
     void make(const uchar* src, ushort* dst) const {
         using namespace simd;
@@ -186,7 +185,7 @@ public:
         };
         const s8x32 w[] = {weights(1, 4), weights(6, 4), weights(1, 0)};
         const uchar* const rows[] = {src};
-        pairs_->pick<3>(rows, [=](size_t i, const u8x32(&v)[3][1]) {
+        pairs_.pick<3>(rows, [=](size_t i, const u8x32(&v)[3][1]) {
             store(dst + i * 16, mulAddPairs(v[0][0], w[0]) + mulAddPairs(v[1][0], w[1]) + mulAddPairs(v[2][0], w[2]));
         });
     }
@@ -194,7 +193,8 @@ public:
 private:
     int cn_;
     const Columns& columns_;
-    std::optional<PickedBytes> pairs_;
+    int groups_;  // of 16 elements
+    PickedBytes pairs_;
 };
 
 // Smooths across five rows.
@@ -311,16 +311,16 @@ void pyrUp(const Mat& src, Mat& dst) {
 class ByteDoubling {
 public:
     ByteDoubling(const Mat& src, Mat& dst)
-        : cn_(src.channels()), width_(dst.cols * cn_), sums_(size_t(src.cols + 3) * cn_ + 32) {
-        if (cn_ == 1) return;
-        pairs_.allocate(2 * size_t(src.cols + 1) * cn_ + 64);
-        order_.emplace(width_, static_cast<int>(pairs_.size()), [this](int* places) {
-            for (int i = 0; i < width_; i++) {
-                const int x = i / cn_, element = x / 2 * cn_ + i % cn_;
-                places[i] = element / 16 * 32 + x % 2 * 16 + element % 16;
-            }
-        });
-    }
+        : cn_(src.channels()),
+          width_(dst.cols * cn_),
+          sums_(size_t(src.cols + 3) * cn_ + 32),
+          pairs_(cn_ == 1 ? 0 : 2 * size_t(src.cols + 1) * cn_ + 64),
+          order_(cn_ == 1 ? 0 : width_, static_cast<int>(pairs_.size()), [this](int* places) {
+              for (int i = 0; cn_ > 1 && i < width_; i++) {
+                  const int x = i / cn_, element = x / 2 * cn_ + i % cn_;
+                  places[i] = element / 16 * 32 + x % 2 * 16 + element % 16;
+              }
+          }) {}
 
     // The rows of the result at the place of row b, and between b and c.
     void makeEven(const uchar* a, const uchar* b, const uchar* c, int n, uchar* dst) {
@@ -353,13 +353,13 @@ private:
         if (cn == 1) return storeBytes(dst, width_, [=](int x) { return as<u8x32>(even(x / 2) | odd(x / 2) << 8); });
         for (int x = 0; x < n + cn; x += 16)
             store(pairs_.data() + 2 * x, narrow<u8x32>(as<s16x16>(even(x)), as<s16x16>(odd(x))));
-        order_->copy(pairs_.data(), dst, width_);
+        order_.copy(pairs_.data(), dst, width_);
     }
 
     int cn_, width_;
     AutoBuffer<ushort> sums_;  // of a column, with a pixel before the first and two behind the last
     AutoBuffer<uchar> pairs_;  // 16 bytes for even pixels, 16 for odd ones, and so on
-    std::optional<PickedBytes> order_;
+    PickedBytes order_;
 };
 
 template <>
@@ -387,6 +387,10 @@ constexpr auto pyrUpTab = byDepth([]<class T>() -> void (*)(const Mat&, Mat&) {
     return nullptr;
 });
 
+void requireShortRows(int width, const Mat& m, const char* function) {
+    KX_RequireIn(function, width * m.elemSize() <= 1 << 30, Error::OutOfRange, "The rows are too long");
+}
+
 bool isGiven(const Size& size) { return size.width > 0 && size.height > 0; }
 
 }  // namespace
@@ -402,6 +406,7 @@ void pyrDown(InputArray _src, OutputArray _dst, const Size& dstsize, int borderT
     KX_RequireIn("pyrDown_", fits(size.width, src.cols) && fits(size.height, src.rows), Error::AssertionFailed,
                  "ssize.width > 0 && ssize.height > 0 && std::abs(dsize.width*2 - ssize.width) <= 2 && "
                  "std::abs(dsize.height*2 - ssize.height) <= 2");
+    requireShortRows(src.cols, src, "pyrDown");
     const Columns columns(src.cols, size.width, borderType);
     Mat dst = createOutput(_dst, size.height, size.width, src.type(), {&src});
     kernel(src, dst, borderType, columns);
@@ -419,6 +424,7 @@ void pyrUp(InputArray _src, OutputArray _dst, const Size& dstsize, int borderTyp
                  "std::abs(dsize.width - ssize.width*2) == dsize.width % 2 && "
                  "std::abs(dsize.height - ssize.height*2) == dsize.height % 2");
     KX_RequireIn("pyrUp_", !src.empty() || !isGiven(size), Error::AssertionFailed, "!_src.empty()");
+    requireShortRows(size.width, src, "pyrUp");
     Mat dst = createOutput(_dst, size.height, size.width, src.type(), {&src});
     if (!src.empty()) kernel(src, dst);
 }

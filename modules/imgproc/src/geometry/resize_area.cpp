@@ -282,9 +282,10 @@ public:
                   const auto* s = columns.begin(x);
                   float weight = s->weight;
                   for (int k = 0; k < taps_; k++) {
-                      // In a lane of 32 bits lie four pixels of one cell; or two, and two of the cell 8 elements on.
+                      // In a lane of 32 bits lie four pixels of one cell; or two, and two of the cell 4 elements on.
                       const size_t block = isNarrow_ ? i / 16 : i / 8 * (taps_ / 4) + k / 4;
-                      const size_t byte = isNarrow_ ? i % 16 / 8 * 2 + k : k % 4, lane = i % 8;
+                      const size_t byte = isNarrow_ ? i % 8 / 4 * 2 + k : k % 4;
+                      const size_t lane = isNarrow_ ? i % 16 / 8 * 4 + i % 4 : i % 8;
                       places[block * 32 + lane * 4 + byte] = s->pixel * r.cn + channel;
                       weights_[block * 32 + byte * 8 + lane] = weight;
                       if (s + 1 < columns.end(x))
@@ -312,13 +313,13 @@ private:
         };
         if (isNarrow_) {
             return bytes_.pick(src, [=](size_t i, const u8x32(&v)[1][n]) {
-                unrolled<2>([&](auto k) {
-                    const f32x8 first = load<f32x8>(weights + i * 32 + k * 16);
-                    const f32x8 second = load<f32x8>(weights + i * 32 + k * 16 + 8);
-                    unrolled<n>([&](auto r) {
-                        const f32x8 product = pixel(v[0][r], 2 * k) * first;
-                        store(dst[r] + i * 16 + k * 8, fma(pixel(v[0][r], 2 * k + 1), second, product));
-                    });
+                f32x8 w[4];
+                for (int k = 0; k < 4; k++) w[k] = load<f32x8>(weights + i * 32 + k * 8);
+                unrolled<n>([&](auto r) {
+                    const auto weigh = [&](auto k) { return pixel(v[0][r], k) * w[k]; };
+                    const f32x8 a = fma(pixel(v[0][r], 1), w[1], weigh(0)), b = fma(pixel(v[0][r], 3), w[3], weigh(2));
+                    store(dst[r] + i * 16, lowHalves(a, b));
+                    store(dst[r] + i * 16 + 8, highHalves(a, b));
                 });
             });
         }
