@@ -36,8 +36,8 @@ class PickedBytes {
 public:
     static constexpr int block = 32;
 
-    // `n` bytes. fill(places) tells where each of them lies in rows of `rowBytes` bytes; the last block repeats the
-    // last.
+    // fill(places) tells where each of `n` bytes lies in rows of `rowBytes` bytes. The last block repeats the last
+    // byte.
     template <class Fill>
     PickedBytes(size_t n, int rowBytes, Fill fill) : blocks_((n + block - 1) / block), places_(blocks_ * block) {
         int *const places = places_.data(), *const end = places + blocks_ * block;

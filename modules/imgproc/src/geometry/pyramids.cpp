@@ -80,10 +80,10 @@ public:
         }
     }
 
-    int pixel(int x, int k) const {
-        if (x >= begin && x < end) return 2 * x - 2 + k;
-        return outside_[x < begin ? 0 : 1 + x - end][k];
-    }
+    int pixel(int x, int k) const { return x >= begin && x < end ? 2 * x - 2 + k : outside(x)[k]; }
+
+    // The same for a column that needs some from outside.
+    const int* outside(int x) const { return outside_[x < begin ? 0 : 1 + x - end]; }
 
     int from, to;    // pixels in a row of the source and of the result
     int begin, end;  // the columns that need none from outside
@@ -137,8 +137,9 @@ void halveRow(const T* src, Work<T>* dst, int _cn, const Columns& columns) {
             }
             if (x == columns.to) return;
         }
+        const int* const pixels = columns.outside(x);
         for (int c = 0; c < cn; c++) {
-            const auto pixel = [&](int k) { return S(src[columns.pixel(x, k) * cn + c]); };
+            const auto pixel = [=](int k) { return S(src[pixels[k] * cn + c]); };
             dst[x * cn + c] = smooth(pixel(0), pixel(1), pixel(2), pixel(3), pixel(4));
         }
     }

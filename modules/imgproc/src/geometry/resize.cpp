@@ -22,11 +22,13 @@ void resizeNearest(const Resizing& r) {
             f(r.srcRow<uchar>(nearest(y, r.stepY, r.from.height)), r.dstRow<uchar>(y));
     };
 
-    const PickedBytes bytes(width, r.from.width * esz, [&](int* places) {
-        for (int x = 0; x < r.to.width; x++)
-            for (int i = 0; i < esz; i++) *places++ = offsets[x] + i;
-    });
-    if (bytes.areClose()) return forRowPairs([&](const uchar* src, uchar* dst) { bytes.copy(src, dst, width); });
+    if (esz <= 8) {
+        const PickedBytes bytes(width, r.from.width * esz, [&](int* places) {
+            for (int x = 0; x < r.to.width; x++)
+                for (int i = 0; i < esz; i++) *places++ = offsets[x] + i;
+        });
+        if (bytes.areClose()) return forRowPairs([&](const uchar* src, uchar* dst) { bytes.copy(src, dst, width); });
+    }
     withElementSize(esz, [&](auto size) {
         const size_t bytes = size ? size : esz;
         forRowPairs([&](const uchar* src, uchar* dst) {
