@@ -52,7 +52,7 @@ BENCH(resize) {
 }
 
 BENCH(pyramids) {
-    for (int type : {KX_8U, KX_8UC3, KX_8UC4, KX_32F}) {
+    for (int type : {KX_8U, KX_8UC3, KX_8UC4, KX_32F, KX_32FC3}) {
         const Mat src = image(type);
         Mat half, twice;
         pyrDown(src, half);

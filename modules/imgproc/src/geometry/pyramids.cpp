@@ -12,6 +12,7 @@
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
+#include "imgproc/src/numbers/mul_add.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 
@@ -23,10 +24,6 @@ template <class T>
 constexpr bool isByte = std::is_same_v<T, uchar>;
 template <class T>  // what holds the sums of a row
 using Work = std::conditional_t<isByte<T>, ushort, std::conditional_t<std::is_integral_v<T>, int, T>>;
-
-inline int mulAdd(int a, int b, int c) { return a * b + c; }
-inline float mulAdd(float a, float b, float c) { return std::fma(a, b, c); }
-inline double mulAdd(double a, double b, double c) { return std::fma(a, b, c); }
 
 // A sum of weights 2^bits as an element.
 template <class T, int bits>

@@ -10,6 +10,7 @@
 #include "imgproc/src/geometry/interpolation.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
 #include "imgproc/src/geometry/resize.hpp"
+#include "imgproc/src/numbers/mul_add.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
@@ -61,10 +62,6 @@ private:
     AutoBuffer<int> at_;
     AutoBuffer<W> weights_;
 };
-
-inline int mulAdd(int a, int b, int c) { return a * b + c; }
-inline float mulAdd(float a, float b, float c) { return std::fma(a, b, c); }
-inline double mulAdd(double a, double b, double c) { return std::fma(a, b, c); }
 
 // The sum of `taps` products in this order. The first one is rounded, each other as it is added.
 enum class Order { Upwards, Downwards, SecondFirst };
