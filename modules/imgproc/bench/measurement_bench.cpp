@@ -29,6 +29,13 @@ BENCH(thresholds) {
     measure("threshold, Otsu", copyOf(src), [&] { threshold(src, dst, 0, 255, THRESH_OTSU); });
 }
 
+BENCH(edges) {
+    const Mat src = picture();
+    Mat dst;
+    measure("Canny", copyOf(src), [&] { Canny(src, dst, 100, 200); });
+    measure("Canny, Euclidean", copyOf(src), [&] { Canny(src, dst, 100, 200, 3, true); });
+}
+
 BENCH(integrals) {
     const Mat src = picture();
     Mat sum, squares;

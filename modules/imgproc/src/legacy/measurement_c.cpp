@@ -30,3 +30,10 @@ void kxIntegral(const KxArr* image, KxArr* sumImage, KxArr* sqSumImage, KxArr* t
     KX_Check(sum.arrived() && (!sqsum || sqsum->arrived()) && (!tilted || tilted->arrived()),
              "sum.data == sum0.data && sqsum.data == sqsum0.data && tilted.data == tilted0.data");
 }
+
+void kxCanny(const KxArr* image, KxArr* edges, double threshold1, double threshold2, int aperture) {
+    const Mat src = kxarrToMat(image);
+    ResultMat dst(edges);
+    KX_Assert(src.size == dst.size && src.depth() == KX_8U && dst.type() == KX_8U);
+    Canny(src, dst, threshold1, threshold2, aperture & 255, aperture < 0);
+}
