@@ -77,6 +77,15 @@ private:
     const uchar* place_;
 };
 
+inline Scalar fromC(const KxScalar& s) { return Scalar(s.val[0], s.val[1], s.val[2], s.val[3]); }
+inline KxScalar toC(const Scalar& s) { return {{s[0], s[1], s[2], s[3]}}; }
+
+// The channel that an image selects, counted from 1; 0 for none, and for other arrays.
+inline int selectedChannel(const KxArr* arr) {
+    const ZebImage* const image = as<ZebImage>(arr);
+    return image && image->imageData ? kxGetImageCOI(image) : 0;
+}
+
 // A C structure until its caller owns it, with all that it holds; and the bare memory of one.
 template <class T>
 using Owned = std::unique_ptr<T, DefaultDeleter<T>>;
