@@ -68,7 +68,7 @@ void withChannels(int cn, F f) {
 class Columns {
 public:
     Columns(int from_, int to_, int borderType)
-        : from(from_), to(to_), begin(std::min(1, to)), end(std::max(begin, std::min((from - 3) / 2 + 1, to))) {
+        : from(from_), to(to_), end(std::max(1, std::min((from - 3) / 2 + 1, to))) {
         const int inside = std::min((from - 3) / 2 + 1, to);
         for (int k = 0; k < 5; k++) {
             outside_[0][k] = borderInterpolate(k - 2, from, borderType);
@@ -77,13 +77,15 @@ public:
         }
     }
 
-    int pixel(int x, int k) const { return x >= begin && x < end ? 2 * x - 2 + k : outside(x)[k]; }
+    // Calls f(x, pixels) for the others, with the columns of the source that they are made of.
+    template <class F>
+    void forOutside(F f) const {
+        f(0, outside_[0]);
+        for (int x = end; x < to; x++) f(x, outside_[1 + x - end]);
+    }
 
-    // The same for a column that needs some from outside.
-    const int* outside(int x) const { return outside_[x < begin ? 0 : 1 + x - end]; }
-
-    int from, to;    // pixels in a row of the source and of the result
-    int begin, end;  // the columns that need none from outside
+    int from, to;  // pixels in a row of the source and of the result
+    int end;       // columns from 1 to here need none from outside
 
 private:
     int outside_[3][5];
@@ -120,115 +122,147 @@ int halveRun(const T* src, Work<T>* dst, int x, const Columns& columns) {
     return x;
 }
 
-template <class T, int channels>
-void halveRow(const T* src, Work<T>* dst, int _cn, const Columns& columns) {
-    using S = Work<T>;
-    const int cn = channels ? channels : _cn;
-    for (int x = 0; x < columns.to; x++) {
-        if (x == columns.begin) {
-            x = halveRun<T, channels>(src, dst, x, columns);
-            for (; x < columns.end; x++) {
-                const T* const s = src + (2 * x - 2) * cn;
-                for (int c = 0; c < cn; c++)
-                    dst[x * cn + c] = smooth<S>(s[c], s[c + cn], s[c + 2 * cn], s[c + 3 * cn], s[c + 4 * cn]);
-            }
-            if (x == columns.to) return;
-        }
-        const int* const pixels = columns.outside(x);
-        for (int c = 0; c < cn; c++) {
-            const auto pixel = [=](int k) { return S(src[pixels[k] * cn + c]); };
-            dst[x * cn + c] = smooth(pixel(0), pixel(1), pixel(2), pixel(3), pixel(4));
-        }
-    }
+template <class T>
+Work<T> smoothOutside(const T* src, int cn, int channel, const int* pixels) {
+    const auto pixel = [=](int k) { return Work<T>(src[pixels[k] * cn + channel]); };
+    return smooth(pixel(0), pixel(1), pixel(2), pixel(3), pixel(4));
 }
 
-// Smooths along the rows of the source.
+template <class T, int channels>
+void halveRow(const T* src, Work<T>* dst, int _cn, const Columns& columns) {
+    const int cn = channels ? channels : _cn;
+    for (int x = halveRun<T, channels>(src, dst, 1, columns); x < columns.end; x++) {
+        const T* const s = src + (2 * x - 2) * cn;
+        for (int c = 0; c < cn; c++)
+            dst[x * cn + c] = smooth<Work<T>>(s[c], s[c + cn], s[c + 2 * cn], s[c + 3 * cn], s[c + 4 * cn]);
+    }
+    columns.forOutside([=](int x, const int* pixels) {
+        for (int c = 0; c < cn; c++) dst[x * cn + c] = smoothOutside(src, cn, c, pixels);
+    });
+}
+
+// Rows that are smoothed along their length, and rows of the result from five of them.
 template <class T>
 class HalvedRows {
 public:
     HalvedRows(int cn, const Columns& columns) : cn_(cn), columns_(columns) {}
 
+    size_t size() const { return size_t(columns_.to) * cn_; }
+
     void make(const T* src, Work<T>* dst) const {
         withChannels(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
     }
 
-private:
-    int cn_;
-    const Columns& columns_;
-};
-
-// Bytes of several channels are picked in pairs of pixels: 16 pairs of the first two, 16 of the next two, and the last
-// pixels beside what counts for nothing.
-template <>
-class HalvedRows<uchar> {
-public:
-    HalvedRows(int cn, const Columns& columns)
-        : cn_(cn),
-          columns_(columns),
-          groups_(cn == 1 ? 0 : (columns.to * cn + 15) / 16),
-          pairs_(size_t(groups_) * 96, columns.from * cn, [&](int* places) {
-              for (int i = 0; i < groups_ * 16; i++) {
-                  const int x = std::min(i / cn, columns.to - 1);
-                  for (int k = 0; k < 6; k++)
-                      places[i / 16 * 96 + k / 2 * 32 + i % 16 * 2 + k % 2] =
-                          columns.pixel(x, std::min(k, 4)) * cn + i % cn;
-              }
-          }) {}
-
-    void make(const uchar* src, ushort* dst) const {
-        using namespace simd;
-        if (cn_ == 1) return halveRow<uchar, 1>(src, dst, 1, columns_);
-        const auto weights = [](int first, int second) {
-            return as<s8x32>(splat<u16x16>(ushort(first | second << 8)));
-        };
-        const s8x32 w[] = {weights(1, 4), weights(6, 4), weights(1, 0)};
-        const uchar* const rows[] = {src};
-        pairs_.pick<3>(rows, [=](size_t i, const u8x32(&v)[3][1]) {
-            store(dst + i * 16, mulAddPairs(v[0][0], w[0]) + mulAddPairs(v[1][0], w[1]) + mulAddPairs(v[2][0], w[2]));
-        });
+    void blend(const Work<T>* const (&r)[5], T* dst) const {
+        const int width = columns_.to * cn_;
+        int x = 0;
+        if constexpr (std::is_same_v<T, float>)
+            for (; x < wholeGroups(width); x++)
+                dst[x] = scaled<T, 8>(
+                    std::fma(r[2][x] + (r[1][x] + r[3][x]), 4.f, (r[2][x] + r[2][x]) + (r[0][x] + r[4][x])));
+        for (; x < width; x++) dst[x] = scaled<T, 8>(smooth(r[0][x], r[1][x], r[2][x], r[3][x], r[4][x]));
     }
 
 private:
     int cn_;
     const Columns& columns_;
-    int groups_;  // of 16 elements
-    PickedBytes pairs_;
 };
 
-// Smooths across five rows.
-void blendRows(const ushort* const (&r)[5], uchar* dst, int width) {
-    using namespace simd;
-    const auto row = [&](int k, int x) { return load<u16x16>(r[k] + x); };
-    const auto smoothed = [&](int x) {
-        const u16x16 middle = row(2, x), outer = row(0, x) + row(4, x) + splat<u16x16>(128);
-        return ((((row(1, x) + row(3, x) + middle) << 1) + middle) << 1) + outer;
-    };
-    storeBytes(dst, width,
-               [&](int x) { return narrow<u8x32>(as<s16x16>(smoothed(x) >> 8), as<s16x16>(smoothed(x + 16) >> 8)); });
-}
-template <class T>
-void blendRows(const Work<T>* const (&r)[5], T* dst, int width) {
-    int x = 0;
-    if constexpr (std::is_same_v<T, float>)
-        for (; x < wholeGroups(width); x++)
-            dst[x] =
-                scaled<T, 8>(std::fma(r[2][x] + (r[1][x] + r[3][x]), 4.f, (r[2][x] + r[2][x]) + (r[0][x] + r[4][x])));
-    for (; x < width; x++) dst[x] = scaled<T, 8>(smooth(r[0][x], r[1][x], r[2][x], r[3][x], r[4][x]));
-}
+// Bytes of 3 or 4 channels are taken apart: of every 16 pixels first the sums of one channel, then those of the next.
+template <>
+class HalvedRows<uchar> {
+public:
+    HalvedRows(int cn, const Columns& columns)
+        : cn_(cn), columns_(columns), row_(isApart() ? size_t(columns.to + 48) * 2 * cn : 0) {}
+
+    size_t size() const { return size_t(columns_.to + 31) / 32 * 32 * cn_; }
+
+    void make(const uchar* src, ushort* dst) {
+        withChannels(cn_, [&]<int channels>() {
+            if constexpr (channels >= 3)
+                makeApart<channels>(src, dst);
+            else
+                halveRow<uchar, channels>(src, dst, cn_, columns_);
+        });
+    }
+
+    void blend(const ushort* const (&r)[5], uchar* dst) const {
+        if (!isApart())
+            blendPlanes<1>(r, dst, columns_.to * cn_);
+        else if (cn_ == 3)
+            blendPlanes<3>(r, dst, columns_.to);
+        else
+            blendPlanes<4>(r, dst, columns_.to);
+    }
+
+private:
+    bool isApart() const { return cn_ == 3 || cn_ == 4; }
+
+    template <int cn>
+    void makeApart(const uchar* src, ushort* dst) {
+        using namespace simd;
+        const auto weights = [](int first, int second) {
+            return as<s8x32>(splat<u16x16>(static_cast<ushort>(first | second << 8)));
+        };
+        uchar* const row = row_.data();  // begins two pixels before the source
+        std::memcpy(row + 2 * cn, src, columns_.from * cn);
+        u8x32 v[cn], next[cn];
+        loadChannels(row, v);
+        for (int x = 0; x < columns_.to; x += 16) {
+            loadChannels(row + (2 * x + 32) * cn, next);
+            unrolled<cn>([&](auto c) {
+                const u8x32 middle = shiftDown<2>(v[c], next[c]), last = shiftDown<4>(v[c], next[c]);
+                const s16x16 sum = mulAddPairs(v[c], weights(1, 4)) + mulAddPairs(middle, weights(6, 4));
+                store(dst + x * cn + c * 16, as<u16x16>(sum) + (as<u16x16>(last) & splat<u16x16>(255)));
+                v[c] = next[c];
+            });
+        }
+        columns_.forOutside([=](int x, const int* pixels) {
+            for (int c = 0; c < cn; c++) dst[x / 16 * 16 * cn + c * 16 + x % 16] = smoothOutside(src, cn, c, pixels);
+        });
+    }
+
+    template <int planes>
+    static void blendPlanes(const ushort* const (&r)[5], uchar* dst, int width) {
+        using namespace simd;
+        const auto smoothed = [&](int i) {
+            const auto row = [&](int k) { return load<u16x16>(r[k] + i); };
+            const u16x16 middle = row(2), outer = row(0) + row(4) + splat<u16x16>(128);
+            return as<s16x16>((((((row(1) + row(3) + middle) << 1) + middle) << 1) + outer) >> 8);
+        };
+        for (int x = 0; x < width; x += 32) {
+            u8x32 out[planes];
+            unrolled<planes>([&](auto c) {
+                const int i = x * planes + c * 16;
+                out[c] = narrow<u8x32>(smoothed(i), smoothed(i + 16 * planes));
+            });
+            if (x + 32 <= width) {
+                storeChannels(dst + x * planes, out);
+            } else {
+                uchar rest[32 * planes];
+                storeChannels(rest, out);
+                std::memcpy(dst + x * planes, rest, (width - x) * planes);
+            }
+        }
+    }
+
+    int cn_;
+    const Columns& columns_;
+    AutoBuffer<uchar> row_;
+};
 
 template <class T>
 void pyrDown(const Mat& src, Mat& dst, int borderType, const Columns& columns) {
     using S = Work<T>;
-    const int width = dst.cols * dst.channels();
-    const HalvedRows<T> rows(dst.channels(), columns);
-    const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(S);
+    HalvedRows<T> rows(dst.channels(), columns);
+    const size_t pitch = rows.size() + 64 / sizeof(S);
     AutoBuffer<S> room(5 * pitch);
     for (int y = 0, next = -2; y < dst.rows; y++) {
         for (; next <= 2 * y + 2; next++)
             rows.make(src.ptr<T>(borderInterpolate(next, src.rows, borderType)), room.data() + (next + 2) % 5 * pitch);
         const S* r[5];
         for (int k = 0; k < 5; k++) r[k] = room.data() + (2 * y + k) % 5 * pitch;
-        blendRows(r, dst.ptr<T>(y), width);
+        rows.blend(r, dst.ptr<T>(y));
     }
 }
 
