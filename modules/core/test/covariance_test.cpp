@@ -121,17 +121,28 @@ TEST(Dot, AddsInTheStatedOrder) {
     const Mat bytes(1, 40000, KX_8U, 255);
     EXPECT_EQ(bytes.dot(bytes), 40000. * 65025);
     EXPECT_EQ(Mat(1, 13, KX_8SC3, Scalar(-128, 2, 0)).dot(Mat(1, 13, KX_8SC3, Scalar(-128, 3, 9))), 13 * 16390);
+    for (int depth : {KX_8U, KX_8S, KX_16U, KX_16S, KX_32S}) {
+        const Mat a = noise({2, 1013}, depth), b = noise({2, 1013}, depth, 2);
+        Mat x, y;
+        a.convertTo(x, KX_64F);
+        b.convertTo(y, KX_64F);
+        EXPECT_EQ(a.dot(b), x.dot(y));
+    }
+    const Mat shorts(1, 1 << 18, KX_16S, -32768);
+    EXPECT_EQ(shorts.dot(shorts), 0x1p48);
+
+    constexpr int n = 100003, whole = n / 4 * 4;
     Mat a, b;
-    noise({1, 20003}, KX_32S).convertTo(a, KX_32F, 1e-9);
-    noise({1, 20003}, KX_32S, 2).convertTo(b, KX_32F, 1e-9);
+    noise({1, n}, KX_32S).convertTo(a, KX_32F, 1e-9);
+    noise({1, n}, KX_32S, 2).convertTo(b, KX_32F, 1e-9);
     const float *p = a.ptr<float>(), *q = b.ptr<float>();
     double sum = 0, last = 0;
-    for (int start = 0; start < 20000; start += 8192) {
+    for (int start = 0; start < whole; start += 8192) {
         float part[4] = {};
-        for (int i = start; i < std::min(start + 8192, 20000); i++) part[i % 4] = std::fma(p[i], q[i], part[i % 4]);
+        for (int i = start; i < std::min(start + 8192, whole); i++) part[i % 4] = std::fma(p[i], q[i], part[i % 4]);
         sum += (part[0] + part[1]) + (part[2] + part[3]);
     }
-    for (int i = 20000; i < 20003; i++) last += double(p[i]) * q[i];
+    for (int i = whole; i < n; i++) last += double(p[i]) * q[i];
     EXPECT_EQ(a.dot(b), sum + last);
 
     const Mat_<double> c = {{1, 1e16, 1, -1e16, 1}};

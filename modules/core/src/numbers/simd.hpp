@@ -92,7 +92,9 @@ KX_SIMD_INLINE V as(Vec<T> v) {
 // f(0), f(1), ... f(N - 1), each with a constant: an array of vectors that such a loop works on stays in registers.
 template <int N, class F>
 [[gnu::flatten]] KX_SIMD_INLINE void unrolled(F f) {
-    [&]<int... K>(std::integer_sequence<int, K...>) { (f(std::integral_constant<int, K>()), ...); }
+    [&]<int... K>(std::integer_sequence<int, K...>) __attribute__((always_inline)) {
+        (f(std::integral_constant<int, K>()), ...);
+    }
     (std::make_integer_sequence<int, N>());
 }
 
