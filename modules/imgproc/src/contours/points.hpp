@@ -1,0 +1,36 @@
+// Sets of points as they come from callers.
+#pragma once
+
+#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/types.hpp"
+
+namespace kx {
+
+// A row of 32S or 32F points.
+class PointList {
+public:
+    PointList(const Mat& points, const char* self, const char* assertion)
+        : mat_(points), count_(points.checkVector(2, -1, true)), isFloat_(points.depth() == KX_32F) {
+        KX_RequireIn(self, count_ >= 0 && (isFloat_ || points.depth() == KX_32S), Error::AssertionFailed, assertion);
+    }
+
+    int size() const { return count_; }
+    bool isFloat() const { return isFloat_; }
+    Point2f operator[](int i) const { return isFloat_ ? mat_.ptr<Point2f>()[i] : Point2f(mat_.ptr<Point>()[i]); }
+    const Point* integers() const { return mat_.ptr<Point>(); }
+
+private:
+    const Mat mat_;
+    const int count_;
+    const bool isFloat_;
+};
+
+// Around the points, or around what isn't 0 in an image of 8 bits.
+Rect pointSetBoundingRect(const Mat& points);
+Rect maskBoundingRect(const Mat& img);
+
+// The smallest circle through point i that holds all points before it.
+template <class P>
+KX_API void findSecondPoint(const P* points, int i, Point2f& center, float& radius);
+
+}  // namespace kx

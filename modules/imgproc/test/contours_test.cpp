@@ -1,0 +1,116 @@
+// Measures of contours.
+#include "kestrix2/imgproc/contours.hpp"
+
+#include <cmath>
+
+#include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
+#include "operations.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+const std::vector<Point> square = {{0, 0}, {10, 0}, {10, 10}, {0, 10}};
+
+// Points of an ellipse, turned by an angle in radians.
+std::vector<Point2f> ellipse(Point2d center, double a, double b, double angle, int n = 36) {
+    std::vector<Point2f> points;
+    for (int i = 0; i < n; i++) {
+        const double t = 2 * M_PI * i / n, x = a * std::cos(t), y = b * std::sin(t);
+        points.emplace_back(float(center.x + x * std::cos(angle) - y * std::sin(angle)),
+                            float(center.y + x * std::sin(angle) + y * std::cos(angle)));
+    }
+    return points;
+}
+
+}  // namespace
+
+TEST(Contours, LengthsAndAreas) {
+    const std::vector<Point> reversed(square.rbegin(), square.rend()), eight = {{0, 0}, {4, 4}, {4, 0}, {0, 4}};
+    EXPECT_EQ(arcLength(square, true), 40);
+    EXPECT_EQ(arcLength(square, false), 30);
+    EXPECT_EQ(arcLength(std::vector<Point>{{1, 1}}, true), 0);
+    EXPECT_EQ(contourArea(square), 100);
+    EXPECT_EQ(contourArea(square, true), 100);
+    EXPECT_EQ(contourArea(reversed, true), -100);
+    EXPECT_EQ(contourArea(eight), 0);
+}
+
+TEST(Contours, Rectangles) {
+    EXPECT_EQ(boundingRect(square), Rect(0, 0, 11, 11));
+    EXPECT_EQ(boundingRect(std::vector<Point2f>{{-0.5f, -0.5f}, {0.5f, 0.5f}}), Rect(-1, -1, 2, 2));
+    EXPECT_EQ(boundingRect(std::vector<Point2f>{{0.5f, 0.5f}, {2.5f, 3.5f}}), Rect(0, 0, 3, 4));
+    Mat frame = Mat::zeros(50, 120, KX_8U);
+    Mat mask = frame(Rect(3, 2, 101, 40));
+    EXPECT_EQ(boundingRect(mask), Rect());
+    for (const Rect r : {Rect(5, 7, 1, 1), Rect(0, 0, 101, 40), Rect(33, 1, 60, 3), Rect(99, 39, 2, 1)}) {
+        frame = Scalar(0);
+        mask.at<uchar>(r.y, r.x + r.width - 1) = 1;
+        mask.at<uchar>(r.y + r.height - 1, r.x) = 255;
+        EXPECT_EQ(boundingRect(mask), r);
+    }
+}
+
+TEST(Contours, EnclosingCircles) {
+    Point2f center;
+    float radius = 0;
+    minEnclosingCircle(std::vector<Point2f>{{0, 0}, {4, 0}, {0, 3}}, center, radius);
+    EXPECT_EQ(center, Point2f(2, 1.5f));
+    EXPECT_FLOAT_EQ(radius, 2.5001f);
+    RNG rng(5);
+    for (int run = 0; run < 2000; run++) {  // far from the origin, and with many that are the same
+        std::vector<Point> points;
+        const Point far(rng.uniform(0, 20000), rng.uniform(0, 20000));
+        for (int i = 0; i < 12; i++) points.push_back(far + Point(rng.uniform(0, 6), rng.uniform(0, 6)));
+        minEnclosingCircle(points, center, radius);
+        ASSERT_LT(radius, 4.3);
+        for (const Point p : points) ASSERT_LE(norm(Point2f(p) - center), radius + 0.002);
+    }
+}
+
+TEST(Contours, Ellipses) {
+    const struct {
+        std::vector<Point2f> points;
+        Size2f size;
+        double angle;
+    } cases[] = {{ellipse({100, 50}, 40, 20, 0), {40, 80}, 90},
+                 {ellipse({100, 50}, 20, 40, 0), {40, 80}, 0},
+                 {ellipse({100, 50}, 40, 20, 0.5), {40, 80}, 90 + 0.5 * 180 / M_PI},
+                 {ellipse({100, 50}, 40000, 20000, 0.5), {40000, 80000}, 90 + 0.5 * 180 / M_PI}};
+    for (const auto& c : cases)
+        for (auto fit : {fitEllipse, fitEllipseAMS, fitEllipseDirect}) {
+            const RotatedRect r = fit(c.points);
+            const double unit = c.size.width / 40;
+            EXPECT_LE(norm(r.center - Point2f(100, 50)), 0.01 * unit);
+            EXPECT_NEAR(r.size.width, c.size.width, 0.01 * unit);
+            EXPECT_NEAR(r.size.height, c.size.height, 0.01 * unit);
+            EXPECT_NEAR(std::remainder(r.angle - c.angle, 180), 0, 0.01);
+        }
+}
+
+TEST(Contours, FromC) {
+    Mat points(square);
+    KxMat header;
+    kxInitMatHeader(&header, 4, 1, KX_32SC2, points.data, 8);
+    const KxSlice whole = {0, 0x3FFFFFFF}, part = {0, 3};
+    EXPECT_EQ(kxArcLength(&header, whole, 1), 40);
+    EXPECT_EQ(kxArcLength(&header, whole, 0), 30);
+    EXPECT_EQ(kxContourArea(&header, whole, 0), 100);
+    EXPECT_EQ(kxContourArea(&header, part, 0), 50);  // up to the chord
+    const KxRect r = kxBoundingRect(&header, 0);
+    EXPECT_EQ(Rect(r.x, r.y, r.width, r.height), Rect(0, 0, 11, 11));
+    KxPoint2D32f center;
+    EXPECT_EQ(kxMinEnclosingCircle(&header, &center, nullptr), 1);
+    EXPECT_EQ(center.x, 5);
+}
+
+TEST(Contours, Errors) {
+    const char* const text = "npoints >= 0 && (depth == KX_32F || depth == KX_32S)";
+    EXPECT_ERROR(-215, text, contourArea(Mat()));
+    EXPECT_ERROR(-215, text, boundingRect(Mat::ones(3, 3, KX_32F)));
+    EXPECT_ERROR(-215, "img.depth() <= KX_8S && img.channels() == 1", boundingRect(Mat::ones(3, 3, KX_8UC2)));
+    EXPECT_ERROR(-201, "There should be at least 5 points to fit the ellipse", fitEllipseAMS(square));
+}
