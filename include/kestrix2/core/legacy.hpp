@@ -45,6 +45,8 @@ template <>
 KX_API void DefaultDeleter<KxMemStorage>::operator()(KxMemStorage* object) const;
 template <>
 KX_API void DefaultDeleter<KxSparseMat>::operator()(KxSparseMat* object) const;
+template <>
+KX_API void DefaultDeleter<ZebConvKernel>::operator()(ZebConvKernel* object) const;
 
 }  // namespace kx
 

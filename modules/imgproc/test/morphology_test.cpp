@@ -2,7 +2,10 @@
 
 #include <cfloat>
 
+#include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/hal/filter.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
 #include "operations.hpp"
 
 using namespace kx;
@@ -86,16 +89,43 @@ TEST(Morphology, DefaultBorder) {
     EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 0, 0}, {0, 9, 0}, {0, 0, 0}}));
 }
 
-// The order in which the values are met decides which NaN and which zero remains.
+// The order in which the values are met decides which NaN and which zero remains: without a full rectangle row by row,
+// with one in pairs of results that begin with what they share.
 TEST(Morphology, OrderOfFloats) {
     const float nan = NAN;
-    const Mat kernel = Mat_<uchar>{{1, 0, 1}};
-    Mat dst;
-    erode(Mat_<float>{{nan, 1, 2, -0.f, 0, 0.f}}, dst, kernel);
-    const Mat bits(1, 6, KX_32S, dst.data), expected = Mat_<float>{{1, nan, -0.f, 0, -0.f, 0}};
-    EXPECT_TRUE(std::isnan(dst.at<float>(0, 1)));
-    dst.at<float>(0, 1) = nan;
-    EXPECT_TRUE(same(dst, expected)) << dst;
+    const struct {
+        Mat src, kernel, expected;
+    } cases[] = {
+        {Mat_<float>{{nan, 1, 2, -0.f, 0, 0.f}}, Mat_<uchar>{{1, 0, 1}}, Mat_<float>{{1, nan, -0.f, 0, -0.f, 0}}},
+        {Mat_<float>{{nan, 1, 2, 3}}, Mat_<uchar>{{1, 1, 1}}, Mat_<float>{{nan, nan, 1, 2}}},
+        {Mat_<float>{{1, nan, 2, 3}}, Mat_<uchar>{{1, 1, 1}}, Mat_<float>{{1, 1, 2, 2}}},
+        {Mat_<float>{{0, -0.f, 1}}, Mat_<uchar>{{1, 1, 1}}, Mat_<float>{{0, 0, -0.f}}},
+    };
+    for (const auto& c : cases) {
+        Mat dst;
+        erode(c.src, dst, c.kernel);
+        patchNaNs(dst, -7);
+        patchNaNs(c.expected, -7);
+        EXPECT_TRUE(same(dst, c.expected)) << dst << " of " << c.src;
+    }
+}
+
+// The engine's filters give the same as the functions.
+TEST(Morphology, Filters) {
+    for (int type : {KX_8UC3, KX_16SC1, KX_64FC2}) {
+        const Mat src = values({31, 17}, type);
+        for (const Mat& kernel : {getStructuringElement(MORPH_RECT, {4, 3}), Mat(scattered)})
+            for (int op : {MORPH_ERODE, MORPH_DILATE}) {
+                Mat dst(src.size(), type), expected;
+                createMorphologyFilter(op, type, kernel)->apply(src, dst, src.size(), Point());
+                morphologyEx(src, expected, op, kernel);
+                EXPECT_TRUE(same(dst, expected)) << "type " << type << ", op " << op;
+            }
+    }
+    EXPECT_EQ(getMorphologyRowFilter(MORPH_ERODE, KX_8U, 5, -3)->anchor, 2);
+    EXPECT_ERROR(-215, "op == MORPH_ERODE || op == MORPH_DILATE", getMorphologyRowFilter(2, KX_8U, 3));
+    EXPECT_ERROR(-213, "Unsupported data type (=17)", getMorphologyColumnFilter(MORPH_ERODE, KX_8SC3, 3));
+    EXPECT_ERROR(-215, "countNonZero(_kernel) > 0", getMorphologyFilter(MORPH_ERODE, KX_8U, Mat_<uchar>::zeros(3, 3)));
 }
 
 // A full rectangle grows with the iterations, other kernels pass over the result again.
@@ -202,6 +232,38 @@ TEST(Morphology, RawViews) {
     hal::morph(MORPH_ERODE, src.type(), src.type(), in.data, in.step, out.data, out.step, 9, 8, 20, 15, 4, 3, 20, 15, 4,
                3, KX_8U, kernel.data, kernel.step, 3, 3, 1, 1, BORDER_REPLICATE, border, 2, false);
     EXPECT_TRUE(same(dst, expected));
+}
+
+TEST(Morphology, FromC) {
+    const Mat src = values({20, 15}, KX_8UC3);
+    Mat dst(src.size(), src.type()), expected;
+    KxMatND in = kxMatND(src), out = kxMatND(dst);
+    const int custom[] = {5, 0, -1, 0, 7, 0};
+    const Ptr<ZebConvKernel> element(kxCreateStructuringElementEx(3, 2, 2, 0, KX_SHAPE_CUSTOM, custom),
+                                     DefaultDeleter<ZebConvKernel>());
+    EXPECT_TRUE(std::equal(custom, custom + 6, element->values) && element->shape == KX_SHAPE_CUSTOM);
+    kxErode(&in, &out, element.get(), 2);
+    erode(src, expected, Mat_<uchar>{{1, 0, 1}, {0, 1, 0}}, Point(2, 0), 2, BORDER_REPLICATE);
+    EXPECT_TRUE(same(dst, expected));
+    kxDilate(&in, &out, nullptr, 2);
+    dilate(src, expected, getStructuringElement(MORPH_RECT, {5, 5}), Point(-1, -1), 1, BORDER_REPLICATE);
+    EXPECT_TRUE(same(dst, expected));
+    kxMorphologyEx(&in, &out, nullptr, nullptr, MORPH_TOP_HAT, 1);
+    morphologyEx(src, expected, MORPH_TOP_HAT, noArray(), Point(-1, -1), 1, BORDER_REPLICATE);
+    EXPECT_TRUE(same(dst, expected));
+
+    ZebConvKernel* ellipse = kxCreateStructuringElementEx(5, 5, 0, 0, MORPH_ELLIPSE, nullptr);
+    EXPECT_TRUE(ellipse->shape == KX_SHAPE_CUSTOM && ellipse->values[1] == 0 && ellipse->values[2] == 1);
+    kxReleaseStructuringElement(&ellipse);
+    EXPECT_EQ(ellipse, nullptr);
+    kxReleaseStructuringElement(&ellipse);
+    EXPECT_ERROR(-27, "", kxReleaseStructuringElement(nullptr));
+    const char* const text =
+        "cols > 0 && rows > 0 && anchor.inside(kx::Rect(0,0,cols,rows)) && (shape != KX_SHAPE_CUSTOM || values != 0)";
+    EXPECT_ERROR(-215, text, kxCreateStructuringElementEx(3, 3, 3, 0, MORPH_RECT, nullptr));
+    EXPECT_ERROR(-215, text, kxCreateStructuringElementEx(3, 3, 0, 0, KX_SHAPE_CUSTOM, nullptr));
+    KxMatND other = kxMatND(expected.rowRange(0, 3));
+    EXPECT_ERROR(-215, "src.size() == dst.size() && src.type() == dst.type()", kxErode(&in, &other, nullptr, 1));
 }
 
 TEST(Morphology, Errors) {

@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
+#include "imgproc/src/filters/apply.hpp"
 #include "imgproc/src/filters/padded_rows.hpp"
 #include "imgproc/src/morphology/extrema.hpp"
 #include "kestrix2/core/arithm.hpp"
@@ -59,7 +60,8 @@ class Morphology {
 public:
     // Refuses what doesn't fit.
     Morphology(int op, int type, const Mat& kernel, Point anchor, int iterations, int borderType, const Scalar& value)
-        : ksize_(kernel.empty() ? Size(3, 3) : kernel.size()),
+        : op_(op),
+          ksize_(kernel.empty() ? Size(3, 3) : kernel.size()),
           anchor_(normalizeAnchor(anchor, ksize_)),
           borderType_(borderType) {
         if (iterations == 0 || kernel.total() == 1) return;
@@ -105,9 +107,18 @@ private:
                          anchor.y + 1 + grown(ksize_.height - 1 - anchor_.y, whole.height));
         }
 
-        // Rows are read before they are written, except that a reflection turns back to earlier ones.
+        // Where the order of the values matters, rectangles are left to the engine, whose order is the stated one.
         PaddedRows rows(src, ksize, anchor, borderType_, borderValue_);
         const int beyond = borderType_ & ~BORDER_ISOLATED;
+        const bool inOrder = isOrderSensitive(rows.source);
+        if (inOrder && runs_.empty()) {
+            FilterEngine engine({}, getMorphologyRowFilter(op_, src.type(), ksize.width, anchor.x),
+                                getMorphologyColumnFilter(op_, src.type(), ksize.height, anchor.y), src.type(),
+                                src.type(), src.type(), beyond, beyond, borderValue_);
+            return applyFilter(engine, src, _dst, src.type(), borderType_);
+        }
+
+        // Rows are read before they are written, except that a reflection turns back to earlier ones.
         const bool isInPlaceSafe =
             rows.source.size() == src.size() && (beyond == BORDER_CONSTANT || beyond == BORDER_REPLICATE);
         Mat dst = isInPlaceSafe ? createOutput(_dst, src, src.type(), {&rows.source})
@@ -115,11 +126,12 @@ private:
         if (runs_.empty())
             filterRectangle(rows, dst, ksize, anchor.y);
         else
-            filterRuns(rows, dst, isOrderSensitive(rows.source));
+            filterRuns(rows, dst, inOrder);
     }
 
     bool isOrderSensitive(const Mat& src) const {
-        uchar border[4 * sizeof(double)];
+        if (src.depth() < KX_32F) return false;
+        alignas(double) uchar border[4 * sizeof(double)];
         scalarToRawData(borderValue_, border, KX_MAKETYPE(src.depth(), 4));
         bool found = extrema_->isOrderSensitive(border, 4);
         for (int y = 0; y < src.rows && !found; y++)
@@ -178,6 +190,7 @@ private:
         }
     }
 
+    int op_;
     const Extrema* extrema_ = nullptr;  // none: copies the source
     Size ksize_;
     Point anchor_;
