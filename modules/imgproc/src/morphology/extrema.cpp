@@ -205,7 +205,10 @@ bool isOrderSensitive(const uchar* src, int n) {
     if constexpr (std::is_floating_point_v<T>) {
         const T* const values = reinterpret_cast<const T*>(src);
         bool found = false;
-        for (int i = 0; i < n; i++) found |= std::isnan(values[i]) | ((values[i] == 0) & std::signbit(values[i]));
+        for (int i = 0; i < n; i++) {
+            found |= std::isnan(values[i]);
+            found |= (values[i] == 0) & std::signbit(values[i]);
+        }
         return found;
     }
     return false;
