@@ -135,6 +135,26 @@ void sumBytes(const uchar* src, const float* above, float* sum, int width) {
     for (; x < width; x++) sum[x] = (total += src[x]) + above[x];
 }
 
+// Doubles hold all these sums exactly.
+template <bool squared = false>
+void sumBytes(const uchar* src, const double* above, double* sum, int width) {
+    using namespace simd;
+    double total = 0;
+    int x = 0;
+    for (; x <= width - 8; x += 8) {
+        s32x8 v = loadAs<s32x8>(src + x);
+        if (squared) v *= v;
+        v += shiftUp<1>(v);
+        v += shiftUp<2>(v);
+        v += shiftUp<4>(v);
+        const f64x4 before = splat<f64x4>(total);
+        store(sum + x, toDoubleLow(v) + before + load<f64x4>(above + x));
+        store(sum + x + 4, toDoubleHigh(v) + before + load<f64x4>(above + x + 4));
+        total += v[7];
+    }
+    for (; x < width; x++) sum[x] = above[x] + (total += squared ? src[x] * src[x] : src[x]);
+}
+
 using Kernel = void (*)(const uchar* src, size_t srcstep, uchar* sum, size_t sumstep, uchar* sqsum, size_t sqsumstep,
                         uchar* tilted, size_t tstep, int width, int height, int cn);
 
@@ -152,11 +172,14 @@ void sumImage(const uchar* src_, size_t srcstep, uchar* sum_, size_t sumstep, uc
     if (sqsum) std::fill_n(sqsum.row(0), length, Q(0));
     if (tilted) std::fill_n(tilted.row(0), length, S(0));
 
-    if constexpr (std::is_same_v<T, uchar> && std::is_same_v<Q, double> && !std::is_same_v<S, double>)
-        if (cn == 1 && !sqsum && !tilted) {
+    if constexpr (std::is_same_v<T, uchar> && std::is_same_v<Q, double>)
+        if (cn == 1 && !tilted && !(sqsum && std::is_same_v<S, float>)) {
             for (int y = 0; y < height; y++) {
                 sum.row(y + 1)[0] = 0;
                 sumBytes(src.row(y), sum.row(y) + 1, sum.row(y + 1) + 1, width);
+                if (!sqsum) continue;
+                sqsum.row(y + 1)[0] = 0;
+                sumBytes<true>(src.row(y), sqsum.row(y) + 1, sqsum.row(y + 1) + 1, width);
             }
             return;
         }
