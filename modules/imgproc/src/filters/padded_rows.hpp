@@ -48,23 +48,53 @@ public:
         const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
         if (sourceY < 0) return constantRow_.data();
         const uchar* const src = source.ptr(sourceY);
-        const int from = std::max(begin_, 0), to = std::min(end_, source.cols);
-        if (to - from == width()) return src + from * elemSize_;
-
-        const size_t left = (from - begin_) * elemSize_, middle = (to - from) * elemSize_;
-        std::memcpy(room + left, src + from * elemSize_, middle);
-        if (border_) {
-            border_->write(src, 0, room - begin_ * static_cast<ptrdiff_t>(elemSize_), 0, 1);
-        } else {
-            std::memcpy(room, constantRow_.data(), left);
-            std::memcpy(room + left + middle, constantRow_.data(), (end_ - to) * elemSize_);
-        }
+        if (begin_ >= 0 && end_ <= source.cols) return src + begin_ * elemSize_;
+        write(src, room, SIZE_MAX);
         return room;
+    }
+
+    // The same without a copy of the middle. The result tells where the row would begin if all of it were in the source:
+    // the bytes that `middle` names can be read there. What lies beside them goes to its place in `room`, together with
+    // the `n` nearest of them.
+    const uchar* readEnds(int y, uchar* room, size_t n) const {
+        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        if (sourceY < 0) {
+            copyEnds(constantRow_.data(), room, width() * elemSize_, n);
+            return constantRow_.data();
+        }
+        const uchar* const src = source.ptr(sourceY);
+        write(src, room, n);
+        return src + begin_ * static_cast<ptrdiff_t>(elemSize_);
+    }
+    Range middle() const {
+        const int size = static_cast<int>(elemSize_);
+        return {(std::max(begin_, 0) - begin_) * size, (std::min(end_, source.cols) - begin_) * size};
     }
 
     Mat source;  // what is read; `createOutput` replaces it by a copy if need be
 
 private:
+    static void copyEnds(const uchar* from, uchar* to, size_t size, size_t n) {
+        if (n >= size / 2) {
+            std::memcpy(to, from, size);
+        } else {
+            std::memcpy(to, from, n);
+            std::memcpy(to + size - n, from + size - n, n);
+        }
+    }
+
+    void write(const uchar* src, uchar* room, size_t n) const {
+        const int from = std::max(begin_, 0), to = std::min(end_, source.cols);
+        const size_t left = (from - begin_) * elemSize_, middle = (to - from) * elemSize_;
+        copyEnds(src + from * elemSize_, room + left, middle, n);
+        if (border_) {
+            border_->write(src, 0, room - begin_ * static_cast<ptrdiff_t>(elemSize_), 0, 1);
+        } else if (borderType_ == BORDER_CONSTANT) {
+            std::memcpy(room, constantRow_.data(), left);
+            std::memcpy(room + left + middle, constantRow_.data(), (end_ - to) * elemSize_);
+        }
+    }
+
     // Of more than 4 channels, the four values go on from pixel to pixel and start anew after `period` pixels.
     void fillConstantRow(const Scalar& value, int period) {
         const int cn = source.channels(), n = std::min(cn, 4);

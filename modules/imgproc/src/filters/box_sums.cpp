@@ -1,0 +1,233 @@
+// Sums over rectangles, for the filter engine: along rows, then down the columns.
+//
+// A running sum takes in a new value and drops an old one, so that its cost doesn't depend on the size. Sums of
+// integers wrap. Those of floating-point values depend on their order, which is fixed: three and five neighbours are
+// added directly, other numbers of them by a running sum.
+#include "imgproc/src/filters/box_sums.hpp"
+
+#include "core/src/numbers/row_walk.hpp"
+#include "kestrix2/core/saturate.hpp"
+
+namespace kx {
+
+namespace {
+
+// Signed numbers too wrap.
+template <class T>
+constexpr T plus(T a, T b) {
+    if constexpr (std::is_same_v<T, int>)
+        return static_cast<int>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
+    else
+        return static_cast<T>(a + b);
+}
+template <class T>
+constexpr T minus(T a, T b) {
+    if constexpr (std::is_same_v<T, int>)
+        return static_cast<int>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
+    else
+        return static_cast<T>(a - b);
+}
+
+// ---- Rows ----
+
+template <class S, class T>
+class RowSum : public BaseRowFilter {
+public:
+    RowSum(int ksize_, int anchor_) {
+        ksize = ksize_;
+        anchor = anchor_;
+    }
+
+    void operator()(const uchar* src, uchar* dst, int width, int cn) override {
+        const S* const s = reinterpret_cast<const S*>(src);
+        T* const d = reinterpret_cast<T*>(dst);
+        const int n = width * cn;
+        const auto at = [=](int i) { return static_cast<T>(s[i]); };
+        if (ksize == 3) {
+            forValues(0, n, [=](int i) { d[i] = plus(plus(at(i), at(i + cn)), at(i + 2 * cn)); });
+        } else if (ksize == 5) {
+            forValues(0, n, [=](int i) {
+                const T three = plus(plus(at(i), at(i + cn)), at(i + 2 * cn));
+                d[i] = plus(plus(three, at(i + 3 * cn)), at(i + 4 * cn));
+            });
+        } else {
+            for (int c = 0; c < cn; c++) {
+                T sum = 0;
+                for (int k = 0; k < ksize; k++) sum = plus(sum, at(k * cn + c));
+                d[c] = sum;
+            }
+            const int enters = ksize * cn;
+            forValues(0, n - cn, [=](int i) { d[i + cn] = minus(at(i + enters), at(i)); });
+            for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+        }
+    }
+};
+
+// Of the squares.
+template <class S, class T>
+class SqrRowSum : public BaseRowFilter {
+public:
+    SqrRowSum(int ksize_, int anchor_) {
+        ksize = ksize_;
+        anchor = anchor_;
+    }
+
+    void operator()(const uchar* src, uchar* dst, int width, int cn) override {
+        const S* const s = reinterpret_cast<const S*>(src);
+        T* const d = reinterpret_cast<T*>(dst);
+        const int n = width * cn, enters = ksize * cn;
+        const auto at = [=](int i) { return static_cast<T>(s[i]); };
+        const auto addSquare = [](T v, T sum) {
+            if constexpr (std::is_integral_v<T>)
+                return plus(v * v, sum);
+            else
+                return std::fma(v, v, sum);
+        };
+        for (int c = 0; c < cn; c++) {
+            T sum = 0;
+            for (int k = 0; k < ksize; k++) sum = addSquare(at(k * cn + c), sum);
+            d[c] = sum;
+        }
+        forValues(0, n - cn, [=](int i) { d[i + cn] = addSquare(at(i + enters), -(at(i) * at(i))); });
+        for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+    }
+};
+
+// ---- Columns ----
+
+template <class T, class D>
+class ColumnSum : public BaseColumnFilter {
+public:
+    ColumnSum(int ksize_, int anchor_, double scale) : scale_(scale), mean_(scale) {
+        ksize = ksize_;
+        anchor = anchor_;
+    }
+
+    void reset() override { sumCount_ = 0; }
+
+    void operator()(const uchar** src, uchar* dst, int dstStep, int count, int width) override {
+        if (width != static_cast<int>(sums_.size())) {
+            sums_.resize(width);
+            sumCount_ = 0;
+        }
+        T* const sums = sums_.data();
+        const auto row = [](const uchar* p) { return reinterpret_cast<const T*>(p); };
+        if (sumCount_ == 0) {
+            std::fill(sums_.begin(), sums_.end(), T());
+            for (; sumCount_ < ksize - 1; sumCount_++) {
+                const T* const in = row(src[sumCount_]);
+                forValues(0, width, [=](int i) { sums[i] = plus(sums[i], in[i]); });
+            }
+        } else {
+            KX_Assert(sumCount_ == ksize - 1);
+        }
+        for (int r = 0; r < count; r++, dst += dstStep)
+            writeRow(row(src[ksize - 1 + r]), row(src[r]), reinterpret_cast<D*>(dst), width);
+    }
+
+private:
+    void writeRow(const T* in, const T* out, D* dst, int width) {
+        T* const sums = sums_.data();
+        const auto write = [=](int begin, int end, auto convert) {
+            forValues(begin, end, [=](int i) {
+                const T sum = plus(sums[i], in[i]);
+                dst[i] = convert(sum);
+                sums[i] = minus(sum, out[i]);
+            });
+        };
+        if (scale_ == 1) {
+            write(0, width, [](T sum) { return saturate_cast<D>(sum); });
+        } else if constexpr (std::is_same_v<T, ushort>) {
+            const FixedMean mean = mean_;
+            write(0, width, [=](T sum) { return saturate_cast<D>(mean(sum)); });
+        } else {
+            // In blocks, sums of 32-bit integers are scaled in single precision.
+            constexpr int block = !std::is_same_v<T, int> || sizeof(D) == 8 ? 0 : sizeof(D) == 4 ? 4 : 8;
+            const int inBlocks = block ? valuesInBlocks(width, block) : 0;
+            const double scale = scale_;
+            const float scaleInBlocks = static_cast<float>(scale_);
+            if (block)
+                write(0, inBlocks, [=](T sum) { return saturate_cast<D>(static_cast<float>(sum) * scaleInBlocks); });
+            write(inBlocks, width, [=](T sum) { return saturate_cast<D>(sum * scale); });
+        }
+    }
+
+    const double scale_;
+    const FixedMean mean_;
+    int sumCount_ = 0;  // rows in the sums: none, or all under the kernel but the last
+    std::vector<T> sums_;
+};
+
+// ---- Factories ----
+
+template <template <class, class> class Filter, class T, class... S>
+Ptr<BaseRowFilter> makeRowFilter(int srcDepth, int ksize, int anchor) {
+    Ptr<BaseRowFilter> filter;
+    ((srcDepth == DataType<S>::depth ? void(filter = makePtr<Filter<S, T>>(ksize, anchor)) : void()), ...);
+    return filter;
+}
+
+template <class T, class... D>
+Ptr<BaseColumnFilter> makeColumnFilter(int dstDepth, int ksize, int anchor, double scale) {
+    Ptr<BaseColumnFilter> filter;
+    ((dstDepth == DataType<D>::depth ? void(filter = makePtr<ColumnSum<T, D>>(ksize, anchor, scale)) : void()), ...);
+    return filter;
+}
+
+constexpr char unsupportedSource[] = "Unsupported combination of source format (=%d), and buffer format (=%d)";
+
+}  // namespace
+
+Ptr<BaseRowFilter> getRowSumFilter(int srcType, int sumType, int ksize, int anchor) {
+    KX_Assert(KX_MAT_CN(sumType) == KX_MAT_CN(srcType));
+    if (anchor < 0) anchor = ksize / 2;
+    const int depth = KX_MAT_DEPTH(srcType);
+    Ptr<BaseRowFilter> filter;
+    switch (KX_MAT_DEPTH(sumType)) {
+        case KX_16U:
+            filter = makeRowFilter<RowSum, ushort, uchar>(depth, ksize, anchor);
+            break;
+        case KX_32S:
+            filter = makeRowFilter<RowSum, int, uchar, ushort, short, int>(depth, ksize, anchor);
+            break;
+        case KX_64F:
+            filter = makeRowFilter<RowSum, double, uchar, ushort, short, float, double>(depth, ksize, anchor);
+            break;
+    }
+    KX_Require(filter, Error::NotImplemented, format(unsupportedSource, srcType, sumType));
+    return filter;
+}
+
+Ptr<BaseRowFilter> getSqrRowSumFilter(int srcType, int sumType, int ksize, int anchor) {
+    if (anchor < 0) anchor = ksize / 2;
+    const int depth = KX_MAT_DEPTH(srcType);
+    const auto filter =
+        KX_MAT_DEPTH(sumType) == KX_32S
+            ? makeRowFilter<SqrRowSum, int, uchar>(depth, ksize, anchor)
+            : makeRowFilter<SqrRowSum, double, uchar, ushort, short, float, double>(depth, ksize, anchor);
+    KX_Require(filter, Error::NotImplemented, format(unsupportedSource, srcType, sumType));
+    return filter;
+}
+
+Ptr<BaseColumnFilter> getColumnSumFilter(int sumType, int dstType, int ksize, int anchor, double scale) {
+    KX_Assert(KX_MAT_CN(sumType) == KX_MAT_CN(dstType));
+    if (anchor < 0) anchor = ksize / 2;
+    const int depth = KX_MAT_DEPTH(dstType);
+    Ptr<BaseColumnFilter> filter;
+    switch (KX_MAT_DEPTH(sumType)) {
+        case KX_16U:
+            filter = makeColumnFilter<ushort, uchar>(depth, ksize, anchor, scale);
+            break;
+        case KX_32S:
+            filter = makeColumnFilter<int, uchar, ushort, short, int, float, double>(depth, ksize, anchor, scale);
+            break;
+        case KX_64F:
+            filter = makeColumnFilter<double, uchar, ushort, short, float, double>(depth, ksize, anchor, scale);
+            break;
+    }
+    KX_Require(filter, Error::NotImplemented,
+               format("Unsupported combination of sum format (=%d), and destination format (=%d)", sumType, dstType));
+    return filter;
+}
+
+}  // namespace kx

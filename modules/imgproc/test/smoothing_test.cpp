@@ -1,0 +1,229 @@
+#include "kestrix2/imgproc/filtering.hpp"
+
+#include <cmath>
+
+#include "kestrix2/imgproc/filter.hpp"
+#include "operations.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+constexpr int borders[] = {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT, BORDER_WRAP, BORDER_REFLECT_101};
+
+// The value of a channel beside or in an image; 0 in a constant border.
+template <class T>
+double at(const Mat& m, int y, int x, int c, int borderType) {
+    y = borderInterpolate(y, m.rows, borderType);
+    x = borderInterpolate(x, m.cols, borderType);
+    return y < 0 || x < 0 ? 0 : static_cast<double>(m.ptr<T>(y, x)[c]);
+}
+
+// Weights in 256ths, rounded one by one.
+std::vector<int> fixedWeights(int n, double sigma) {
+    if (sigma <= 0 && n == 3) return {64, 128, 64};
+    if (sigma <= 0 && n == 5) return {16, 64, 96, 64, 16};
+    if (sigma <= 0) sigma = 0.15 * n + 0.35;
+    std::vector<double> weights(n);
+    double sum = 0;
+    for (int i = 0; i < n; i++) sum += weights[i] = std::exp(-(i - n / 2) * (i - n / 2) / (2 * sigma * sigma));
+    std::vector<int> result(n);
+    for (int i = 0; i < n; i++) result[i] = static_cast<int>(std::nearbyint(weights[i] / sum * 256));
+    return result;
+}
+
+// Along the rows, where sums end at 65535, then down the columns, halves up.
+Mat smoothed(const Mat& src, const std::vector<int>& kernelX, const std::vector<int>& kernelY, int borderType) {
+    const int cn = src.channels(), nx = static_cast<int>(kernelX.size()), ny = static_cast<int>(kernelY.size());
+    Mat rows(src.size(), KX_MAKETYPE(KX_32S, cn)), dst(src.size(), src.type());
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols * cn; x++) {
+            double sum = 0;
+            for (int j = 0; j < nx; j++) sum += kernelX[j] * at<uchar>(src, y, x / cn + j - nx / 2, x % cn, borderType);
+            rows.ptr<int>(y)[x] = static_cast<int>(std::min(sum, 65535.));
+        }
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols * cn; x++) {
+            double sum = 32768;
+            for (int i = 0; i < ny; i++) sum += kernelY[i] * at<int>(rows, y + i - ny / 2, x / cn, x % cn, borderType);
+            dst.ptr(y)[x] = saturate_cast<uchar>(std::floor(sum / 65536));
+        }
+    return dst;
+}
+
+}  // namespace
+
+TEST(GaussianBlur, IsExactForBytes) {
+    const struct {
+        Size ksize;
+        double sigmaX, sigmaY;
+    } kernels[] = {{{3, 3}, 0, 0},  {{5, 3}, 0, 0},     {{1, 5}, 0, 0},     {{3, 1}, 0.3, 0},  {{13, 13}, 2.2, 0},
+                   {{9, 21}, 0, 0}, {{5, 5}, 0.5, 4.1}, {{0, 0}, 1.2, 5.5}, {{0, 0}, 40, 0.2}, {{301, 3}, 90, 0.01}};
+    for (const Size size : {Size(2, 1), Size(1, 7), Size(3, 2), Size(130, 4), Size(33, 21)})
+        for (int type : {KX_8UC1, KX_8UC3, KX_8UC(5)})
+            for (auto [ksize, sigmaX, sigmaY] : kernels)
+                for (int border : borders) {
+                    Mat src = noise({size.height, size.width}, type), dst;
+                    src.reshape(1).rowRange(0, (size.height + 1) / 2) |= 250;  // where sums end
+                    GaussianBlur(src, dst, ksize, sigmaX, sigmaY, border);
+                    if (!sigmaY) sigmaY = sigmaX;
+                    if (border && size.width == 1) ksize.width = 1;
+                    if (border && size.height == 1) ksize.height = 1;
+                    if (!ksize.width) ksize.width = kxRound(6 * sigmaX + 1) | 1;
+                    if (!ksize.height) ksize.height = kxRound(6 * sigmaY + 1) | 1;
+                    ASSERT_TRUE(same(dst, smoothed(src, fixedWeights(ksize.width, sigmaX),
+                                                   fixedWeights(ksize.height, sigmaY), border)))
+                        << size << ' ' << type << ' ' << ksize << ' ' << sigmaX << ' ' << sigmaY << ' ' << border;
+                }
+}
+
+namespace {
+
+// The sums of a line of neighbours, across or down, in double precision.
+Mat lineSums(const Mat& src, Size line, Point anchor, int borderType) {
+    Mat dst(src.size(), src.type());
+    for (int y = 0; y < dst.rows; y++)
+        for (int x = 0; x < dst.cols; x++)
+            for (int c = 0; c < dst.channels(); c++) {
+                double sum = 0;
+                for (int i = 0; i < line.area(); i++)
+                    sum += line.width > 1 ? at<double>(src, y, x + i - anchor.x, c, borderType)
+                                          : at<double>(src, y + i - anchor.y, x, c, borderType);
+                dst.ptr<double>(y, x)[c] = sum;
+            }
+    return dst;
+}
+
+}  // namespace
+
+TEST(BoxFilter, EqualsSumsAndMeans) {
+    const int depths[][2] = {{KX_8U, KX_8U},   {KX_8U, KX_16S},  {KX_8U, KX_32F},  {KX_16U, KX_16U}, {KX_16S, KX_8U},
+                             {KX_16S, KX_32S}, {KX_32S, KX_64F}, {KX_32F, KX_32F}, {KX_32F, KX_8U},  {KX_64F, KX_64F}};
+    const struct {
+        Size size;
+        Point anchor;
+    } kernels[] = {{{3, 3}, {-1, -1}}, {{1, 1}, {0, 0}},  {{2, 1}, {-1, -1}}, {{5, 4}, {4, 0}},  {{15, 15}, {-1, -1}},
+                   {{16, 16}, {0, 2}}, {{51, 9}, {3, 8}}, {{4, 70}, {2, 60}}, {{130, 3}, {9, 1}}};
+    for (auto [depth, ddepth] : depths)
+        for (int cn : {1, 3})
+            for (const Size size : {Size(67, 9), Size(5, 20)})
+                for (const auto& kernel : kernels)
+                    for (int border : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT_101}) {
+                        Mat src = noise({size.height, size.width}, KX_8UC(cn)), dst;
+                        src.convertTo(src, depth, depth == KX_8U ? 1 : 2.3, depth == KX_8U || depth == KX_16U ? 0 : -9);
+                        SCOPED_TRACE(testing::Message() << typeToString(src.type()) << " to " << depthToString(ddepth)
+                                                        << ' ' << size << ' ' << kernel.size << ' ' << border);
+                        Point anchor = kernel.anchor;
+                        if (anchor.x < 0) anchor = Point(kernel.size.width / 2, kernel.size.height / 2);
+                        for (bool squares : {false, true}) {
+                            if (squares && (depth == KX_32S || (depth != KX_8U && ddepth == KX_32S))) continue;
+                            const auto filter = squares ? sqrBoxFilter : boxFilter;
+                            Mat values, expected;
+                            src.convertTo(values, KX_64F);
+                            if (squares) multiply(values, values, values);
+                            const Mat sums = lineSums(lineSums(values, Size(kernel.size.width, 1), anchor, border),
+                                                      Size(1, kernel.size.height), anchor, border);
+                            const double limit = ddepth < KX_32F ? 1 : std::max(norm(sums, NORM_INF), 1.) * 1e-6;
+                            sums.convertTo(expected, ddepth);
+                            filter(src, dst, ddepth, kernel.size, kernel.anchor, false, border);
+                            ASSERT_LE(norm(dst, expected, NORM_INF), depth < KX_32F && ddepth < KX_32F ? 0 : limit);
+                            sums.convertTo(expected, ddepth, 1. / kernel.size.area());
+                            filter(src, dst, ddepth, kernel.size, kernel.anchor, true, border);
+                            ASSERT_LE(norm(dst, expected, NORM_INF), limit);
+                        }
+                    }
+}
+
+// Whole means of bytes are found in other ways than those that an engine gives, with the same results.
+TEST(BoxFilter, MeansEqualThoseOfTheEngine) {
+    const Size sizes[] = {{1, 2},  {2, 1},   {3, 3},  {4, 4},  {5, 7},   {8, 8},    {16, 16}, {15, 17},
+                          {16, 1}, {17, 15}, {64, 4}, {51, 9}, {9, 130}, {128, 30}, {129, 2}, {200, 1}};
+    for (int type : {KX_8UC1, KX_8UC2, KX_8UC3, KX_8UC4, KX_8UC(5)})
+        for (const Size size : {Size(5, 3), Size(149, 40)})
+            for (const Size ksize : sizes) {
+                const Mat src = noise({size.height, size.width}, type);
+                Mat dst, expected(src.size(), type);
+                blur(src, dst, ksize);
+                createBoxFilter(type, type, ksize)->apply(src, expected, src.size(), Point());
+                ASSERT_TRUE(same(dst, expected)) << typeToString(type) << ' ' << size << ' ' << ksize;
+            }
+}
+
+TEST(BoxFilter, RoundsAndHoldsLargeSums) {
+    // 91 / 14 is 6.5 in double precision, and a little more in single precision, which blocks of 8 are scaled in.
+    Mat stripes(1, 21, KX_16U), dst;
+    for (int x = 0; x < stripes.cols; x++) stripes.at<ushort>(x) = static_cast<ushort>(6 + x % 2);
+    boxFilter(stripes, dst, KX_8U, Size(14, 1));
+    for (int x = 0; x < dst.cols; x++) EXPECT_EQ(dst.at<uchar>(x), x < 16 ? 7 : 6) << x;
+
+    const Mat white(4, 4, KX_8U, Scalar(255)), bright(4, 4, KX_16U, Scalar(65535));
+    sqrBoxFilter(white, dst, -1, Size(200, 200));
+    EXPECT_EQ(dst.at<float>(1, 1), 65025);
+    boxFilter(bright, dst, KX_64F, Size(300, 300), Point(-1, -1), false);
+    EXPECT_EQ(dst.at<double>(1, 1), 90000. * 65535);
+}
+
+TEST(GaussianBlur, FollowsItsSigmas) {
+    EXPECT_TRUE(same(getGaussianKernel(3, 0, KX_32F), Mat_<float>{{0.25}, {0.5}, {0.25}}));
+    const Mat kernel = getGaussianKernel(9);
+    EXPECT_NEAR(sum(kernel)[0], 1, 1e-15);
+    EXPECT_NEAR(kernel.at<double>(6) / kernel.at<double>(4), std::exp(-4 / (2 * 1.7 * 1.7)), 1e-15);
+
+    const Mat src = noise({30, 40}, KX_16UC3);
+    Mat dst, expected;
+    GaussianBlur(src, dst, Size(), 1, 2);
+    sepFilter2D(src, expected, -1, getGaussianKernel(9, 1, KX_32F), getGaussianKernel(17, 2, KX_32F));
+    EXPECT_TRUE(same(dst, expected));
+}
+
+TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
+    const Mat image = noise({40, 150}, KX_8U);
+    const Rect place(3, 2, 140, 30);
+    const auto blurs = {
+        +[](const Mat& src, Mat& dst, int border) { blur(src, dst, Size(9, 5), Point(-1, -1), border); },
+        +[](const Mat& src, Mat& dst, int border) { blur(src, dst, Size(40, 9), Point(0, 0), border); },
+        +[](const Mat& src, Mat& dst, int border) { GaussianBlur(src, dst, Size(5, 7), 0, 0, border); },
+        +[](const Mat& src, Mat& dst, int border) { bilateralFilter(src, dst, 7, 40, 3, border); }};
+    for (const auto f : blurs) {
+        Mat whole, dst;
+        f(image, whole, BORDER_REFLECT);
+        f(image(place), dst, BORDER_REFLECT);
+        EXPECT_LE(norm(whole(place), dst, NORM_INF), 1);  // bytes are blurred more exactly in a whole image
+        f(image(place).clone(), whole, BORDER_REFLECT);
+        f(image(place), dst, BORDER_REFLECT | BORDER_ISOLATED);
+        EXPECT_TRUE(same(whole, dst));
+    }
+}
+
+TEST(Smoothing, RefusesWhatItCannotDo) {
+    Mat bytes(5, 5, KX_8U, Scalar(1)), shorts(5, 5, KX_16U, Scalar(1)), chars(5, 5, KX_8S, Scalar(1)), dst;
+    EXPECT_ERROR(-215, "n > 0", getGaussianKernel(0));
+    EXPECT_ERROR(-215, "ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1",
+                 GaussianBlur(bytes, dst, Size(3, 4)));
+    EXPECT_ERROR(-5, "Unknown/unsupported border type", GaussianBlur(bytes, dst, Size(3, 3), 0, 0, 7));
+    EXPECT_ERROR(-213, "Unsupported combination of source format (=1), and buffer format (=4)",
+                 blur(chars, dst, Size(3, 3)));
+    EXPECT_ERROR(-215, "columnBorderType != BORDER_WRAP", blur(bytes, dst, Size(3, 3), Point(-1, -1), BORDER_WRAP));
+    EXPECT_ERROR(-215, "ksize.width * ksize.height <= INT_MAX", blur(shorts, dst, Size(65536, 65536)));
+    EXPECT_TRUE(dst.empty());
+}
+
+namespace {
+
+// A view gives the same as its copy only if what lies around it doesn't count.
+int border() { return one(BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT, BORDER_REFLECT_101) | BORDER_ISOLATED; }
+Size boxSize() { return {number(1, 20), number(1, 20)}; }
+Size oddSize() { return {2 * number(0, 8) + 1, 2 * number(0, 8) + 1}; }
+Point anchor() { return {number(-1, 3), number(-1, 3)}; }
+
+const Operation operations[] = {
+    CALL(blur(in(), out(), boxSize(), anchor(), border())),
+    CALL(boxFilter(in(), out(), depth(), boxSize(), anchor(), flag(), border())),
+    CALL(sqrBoxFilter(in(), out(), depth(), boxSize(), anchor(), flag(), border())),
+    CALL(GaussianBlur(in(), out(), oddSize(), real(), real(), border())),
+};
+
+}  // namespace
+
+TEST_OPERATIONS(Smoothing, operations)
