@@ -15,6 +15,11 @@ void saveFromRelease(OutputArray out, int dims, const int* sizes, int type, Inpu
 }
 
 Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs) {
+    if (out.isMat()) {
+        const Mat& held = *static_cast<const Mat*>(out.getObj());
+        if (held.data && held.type() == type && held.dims == dims && std::equal(_sizes, _sizes + dims, held.size.p))
+            return held;
+    }
     int sizes[KX_MAX_DIM];  // an input may lose those of its own
     std::copy(_sizes, _sizes + dims, sizes);
     saveFromRelease(out, dims, sizes, type, inputs);
@@ -29,9 +34,7 @@ Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs
 }  // namespace
 
 Mat createOutput(OutputArray out, const Mat& like, int type, Inputs inputs) {
-    const Mat* const present = out.isMat() ? static_cast<const Mat*>(out.getObj()) : nullptr;
-    const bool fits = present && present->data && present->type() == type && present->size == like.size;
-    const Mat result = fits ? *present : create(out, like.dims, like.size.p, type, inputs);
+    const Mat result = create(out, like.dims, like.size.p, type, inputs);
     for (Mat* in : inputs)
         if (disturbs(result, *in)) *in = in->clone();
     return result;

@@ -5,6 +5,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/tiles.hpp"
+#include "core/src/numbers/row_walk.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -80,35 +81,30 @@ private:
     }
 };
 
-// Short sums of rows that are no longer, or of columns: in the precision of the matrices, each from what it reads
-// first.
-template <class T, int K>
+// Rows of K elements times a K x K matrix, or such a matrix times columns: the sums have the precision of the matrices.
+// A line is read before its products are written, so these may take its place.
+template <class T, int K, bool byRows>
 void multiplyShort(const Product& p) {
-    const bool hasC = p.C.data;
-    const double beta = hasC ? p.beta : 0;
-    const auto sum = [](const T(&a)[K], const T(&b)[K]) {
-        T s = a[0] * b[0];
-        for (int k = 1; k < K; k++) s = std::fma(a[k], b[k], s);
-        return s;
+    const auto at = [](const Mat& m, int i, int k) -> T& {
+        uchar* const line = byRows ? m.data + i * m.step[0] : m.data + i * sizeof(T);
+        return *reinterpret_cast<T*>(byRows ? line + k * sizeof(T) : line + k * m.step[0]);
     };
-    const auto finish = [&](T s, T c) { return static_cast<T>(s * p.alpha + c * beta); };
-    T a[K][K];
-    if (p.D.cols == K) {
-        for (int k = 0; k < K; k++)
-            for (int j = 0; j < K; j++) a[j][k] = p.B.at<T>(k, j);
-        for (int i = 0; i < p.D.rows; i++) {
-            T row[K];
-            std::copy_n(p.A.ptr<T>(i), K, row);
-            for (int j = 0; j < K; j++) p.D.at<T>(i, j) = finish(sum(row, a[j]), hasC ? p.C.at<T>(i, j) : T(0));
-        }
-    } else {
-        for (int i = 0; i < K; i++) std::copy_n(p.A.ptr<T>(i), K, a[i]);
-        for (int j = 0; j < p.D.cols; j++) {
-            T col[K];
-            for (int k = 0; k < K; k++) col[k] = p.B.at<T>(k, j);
-            for (int i = 0; i < K; i++) p.D.at<T>(i, j) = finish(sum(a[i], col), hasC ? p.C.at<T>(i, j) : T(0));
-        }
-    }
+    const Mat &lines = byRows ? p.A : p.B, &square = byRows ? p.B : p.A;
+    T factors[K][K];
+    for (int i = 0; i < K; i++)
+        for (int k = 0; k < K; k++) factors[i][k] = at(square, k, i);
+    const auto multiply = [&](auto addend) {
+        forValues(0, byRows ? p.D.rows : p.D.cols, [&](int i) {
+            T v[K];
+            simd::unrolled<K>([&](auto k) { v[k] = at(lines, i, k); });
+            simd::unrolled<K>([&](auto j) {
+                T sum = v[0] * factors[j][0];
+                simd::unrolled<K - 1>([&](auto k) { sum = std::fma(v[k + 1], factors[j][k + 1], sum); });
+                at(p.D, i, j) = static_cast<T>(sum * p.alpha + addend(i, j));
+            });
+        });
+    };
+    p.C.data ? multiply([&](int i, int j) { return at(p.C, i, j) * p.beta; }) : multiply([](int, int) { return 0.0; });
 }
 
 // A column times a row: alpha joins the column.
@@ -119,12 +115,12 @@ void multiplyOuter(Product p) {
     constexpr int most = 64;
     double products[parts][most];
     for (int i = 0; i < a.count; i++) {
-        const T* const x = reinterpret_cast<const T*>(a.data + i * a.next);
+        const T* const x = a.at<T>(i, 0);
         const double re = x[0] * alpha, im = parts > 1 ? x[1] * alpha : 0;
         for (int j = 0; j < b.count; j += most) {
             const int n = std::min(most, b.count - j);
             for (int k = 0; k < n; k++) {
-                const T* const y = reinterpret_cast<const T*>(b.data + (j + k) * b.next);
+                const T* const y = b.at<T>(j + k, 0);
                 products[0][k] = parts > 1 ? std::fma(re, double(y[0]), -(im * y[1])) : re * y[0];
                 if (parts > 1) products[parts - 1][k] = std::fma(re, double(y[1]), im * y[0]);
             }
@@ -133,35 +129,81 @@ void multiplyOuter(Product p) {
     }
 }
 
-// One vector times many, their elements beside each other: the lanes are the partial sums.
-template <class T>
-void multiplyVector(const Product& p, int length) {
+// ---- One vector times many lines ----
+
+// Elements of a line lie side by side: the lanes are the partial sums.
+template <class T, class Store>
+void multiplyAlong(const Lines& vector, const Lines& lines, int length, Store store) {
     using namespace simd;
-    Lines many = p.rowsOfA(), one = p.colsOfB();
-    const bool toColumn = one.count == 1;
-    if (!toColumn) std::swap(many, one);
-    const T* const v = reinterpret_cast<const T*>(one.data);
-    const int whole = length - length % partialSums;
     constexpr int together = 4;
-    for (int i = 0; i < many.count; i += together) {
+    static_assert(f64x4::lanes == partialSums);
+    const T* const v = vector.at<T>(0, 0);
+    const int whole = length - length % partialSums;
+    for (int i = 0; i < lines.count; i += together) {
         const T* line[together];
-        for (int r = 0; r < together; r++)
-            line[r] = reinterpret_cast<const T*>(many.data + std::min(i + r, many.count - 1) * many.next);
+        for (int r = 0; r < together; r++) line[r] = lines.at<T>(std::min(i + r, lines.count - 1), 0);
         f64x4 sum[together] = {};
         for (int k = 0; k < whole; k += partialSums) {
             const f64x4 x = loadAs<f64x4>(v + k);
             unrolled<together>([&](auto r) { sum[r] = fma(loadAs<f64x4>(line[r] + k), x, sum[r]); });
         }
-        double part[together][partialSums];
+        double part[together][partialSums], total[together];
         unrolled<together>([&](auto r) { simd::store(part[r], sum[r]); });
-        for (int r = 0; r < std::min(together, many.count - i); r++) {
-            double s = part[r][0];
-            for (int k = whole; k < length; k++) s = std::fma(double(line[r][k]), double(v[k]), s);
-            s = ((s + part[r][1]) + part[r][2]) + part[r][3];
-            toColumn ? p.store<T, 1>(i + r, 0, 1, &s) : p.store<T, 1>(0, i + r, 1, &s);
+        for (int r = 0; r < together; r++) {
+            double& first = part[r][0];
+            for (int k = whole; k < length; k++) first = std::fma(double(line[r][k]), double(v[k]), first);
+            total[r] = ((first + part[r][1]) + part[r][2]) + part[r][3];
         }
+        store(i, std::min(together, lines.count - i), total);
     }
 }
+
+// The lines themselves do: they are the lanes. False if there are too few.
+template <class T, int sums, class Store>
+bool multiplyAcross(const Lines& vector, const Lines& lines, int length, Store store) {
+    using namespace simd;
+    constexpr int vectors = 8 / sums, together = vectors * f64x4::lanes;
+    const int whole = length - length % sums;
+    if (lines.count < together) return false;
+    for (int done = 0; done < lines.count; done += together) {
+        const int i = std::min(done, lines.count - together);  // the last ones with some of those before
+        f64x4 sum[sums][vectors] = {};
+        const auto add = [&](auto s, int k) {
+            const f64x4 x = splat<f64x4>(*vector.at<T>(0, k));
+            const T* const y = lines.at<T>(i, k);
+            unrolled<vectors>([&](auto v) { sum[s][v] = fma(x, loadAs<f64x4>(y + 4 * v), sum[s][v]); });
+        };
+        for (int k = 0; k < whole; k += sums) unrolled<sums>([&](auto s) { add(s, k + s); });
+        for (int k = whole; k < length; k++) add(std::integral_constant<int, 0>(), k);
+        double total[together];
+        unrolled<vectors>([&](auto v) {
+            unrolled<sums - 1>([&](auto s) { sum[0][v] += sum[s + 1][v]; });
+            simd::store(total + 4 * v, sum[0][v]);
+        });
+        store(done, i + together - done, total + done - i);
+    }
+    return true;
+}
+
+// False if the lines lie in another way.
+template <class T>
+bool multiplyVector(const Product& p, const Lines& a, const Lines& b, int length, bool alongRows) {
+    const bool toColumn = b.count == 1;
+    const Lines &vector = toColumn ? b : a, &lines = toColumn ? a : b;
+    const auto store = [&](int i, int n, const double* sums) {
+        if (!toColumn) return p.store<T, 1>(0, i, n, sums);
+        for (int k = 0; k < n; k++) p.store<T, 1>(i + k, 0, 1, sums + k);
+    };
+    if (alongRows && std::max(lines.step, vector.step) == sizeof(T)) {
+        multiplyAlong<T>(vector, lines, length, store);
+        return true;
+    }
+    if (lines.next != sizeof(T)) return false;
+    return alongRows ? multiplyAcross<T, partialSums>(vector, lines, length, store)
+                     : multiplyAcross<T, 1>(vector, lines, length, store);
+}
+
+// ---- All of them ----
 
 template <class Tile, class T>
 void multiply(const Product& p) {
@@ -172,29 +214,33 @@ void multiply(const Product& p) {
     const bool alongRows = p.flags & GEMM_2_T || (b.count == 1 && p.B.isContinuous());
     if constexpr (parts == 1) {
         if (p.flags == 0 && (length == a.count || length == b.count)) {
-            if (length == 2) return multiplyShort<T, 2>(p);
-            if (length == 3) return multiplyShort<T, 3>(p);
-            if (length == 4) return multiplyShort<T, 4>(p);
+            const bool byRows = length == b.count;
+            if (length == 2) return byRows ? multiplyShort<T, 2, true>(p) : multiplyShort<T, 2, false>(p);
+            if (length == 3) return byRows ? multiplyShort<T, 3, true>(p) : multiplyShort<T, 3, false>(p);
+            if (length == 4) return byRows ? multiplyShort<T, 4, true>(p) : multiplyShort<T, 4, false>(p);
         }
-        if (alongRows && std::min(a.count, b.count) == 1 && std::max(a.step, b.step) == sizeof(T) &&
-            length <= longestInFour)
-            return multiplyVector<T>(p, length);
+        if (std::min(a.count, b.count) == 1 && (!alongRows || length <= longestInFour))
+            if (multiplyVector<T>(p, a, b, length, alongRows)) return;
     }
-    multiplyLines<Tile, T>(a, b, orderOfTerms(a.count, b.count, length, alongRows),
-                           [&](int i, int j, const double* sums) {
-                               for (int r = 0; r < std::min(Tile::rows, a.count - i); r++)
-                                   p.store<T, parts>(i + r, j, std::min(Tile::cols, b.count - j),
-                                                     sums + r * parts * Tile::cols, Tile::cols);
-                           });
+    const auto store = [&](int i0, int j, const double* sums) {
+        const int n = std::min(Tile::cols, b.count - j);
+        for (int i = i0; i < std::min(i0 + Tile::rows, a.count); i++, sums += parts * Tile::cols)
+            p.store<T, parts>(i, j, n, sums, Tile::cols);
+    };
+    multiplyLines<Tile, T>(a, b, orderOfTerms(a.count, b.count, length, alongRows), store);
 }
 
 void multiply(const Product& p) {
     const int type = p.D.type();
     if (p.D.empty()) return;
     if (p.A.empty()) {  // there are no terms
-        Mat c = p.C;
-        if (!c.data) c = Mat(p.D.size(), type, Scalar());
-        if (p.flags & GEMM_3_T) transpose(p.C, c);
+        Mat c;
+        if (!p.C.data)
+            c = Mat(p.D.size(), type, Scalar());
+        else if (p.flags & GEMM_3_T)
+            transpose(p.C, c);
+        else
+            c = p.C;
         return c.convertTo(p.D, type, p.beta);
     }
     const auto kernel = type == KX_32FC1   ? multiply<RealTile, float>
@@ -218,7 +264,9 @@ void gemm(InputArray _A, InputArray _B, double alpha, InputArray _C, double beta
     const bool aT = flags & GEMM_1_T, bT = flags & GEMM_2_T, cT = flags & GEMM_3_T;
     const int rows = aT ? A.cols : A.rows, cols = bT ? B.rows : B.cols, len = bT ? B.cols : B.rows;
     KX_Check((aT ? A.rows : A.cols) == len, aT ? "a_size.height == len" : "a_size.width == len");
-    if (!C.empty()) {
+    if (C.empty()) {
+        C.release();
+    } else {
         KX_Check(C.type() == type, "C.type() == type");
         KX_Check(C.rows == (cT ? cols : rows) && C.cols == (cT ? rows : cols),
                  "(((flags&GEMM_3_T) == 0 && C.rows == d_size.height && C.cols == d_size.width) || ((flags&GEMM_3_T) "

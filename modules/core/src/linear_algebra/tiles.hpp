@@ -17,6 +17,11 @@ struct Lines {
     const uchar* data;
     int count;
     size_t next, step;
+
+    template <class T>
+    const T* at(int i, int k) const {
+        return reinterpret_cast<const T*>(data + i * next + k * step);
+    }
 };
 
 // Every `step`th term from `first` on. They start a sum, join it one by one, or join it together in the end.
@@ -127,8 +132,7 @@ namespace detail {
 template <class T, int together, int parts>
 double* packLines(const Lines& lines, int from, const Terms& terms, double* dst) {
     const uchar* line[together];
-    for (int i = 0; i < together; i++)
-        line[i] = lines.data + std::min(from + i, lines.count - 1) * lines.next + terms.first * lines.step;
+    for (int i = 0; i < together; i++) line[i] = lines.at<uchar>(std::min(from + i, lines.count - 1), terms.first);
     const size_t step = terms.step * lines.step, end = terms.count * step;
     for (size_t at = 0; at < end; at += step)
         for (int p = 0; p < parts; p++)
