@@ -55,6 +55,7 @@
 #include "kestrix2/core/filesystem.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/parallel.hpp"
+#include "kestrix2/core/persistence.hpp"
 #include "kestrix2/core/system.hpp"
 #include "kestrix2/core/tls.hpp"
 

@@ -8,12 +8,11 @@
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/persistence.hpp"
 
 namespace kx {
 
 namespace {
-
-constexpr const char* notStored = "Discriminants cannot be written to files yet";
 
 // All values of an array in one row.
 Mat flattened(const Mat& m) { return (m.isContinuous() ? m : m.clone()).reshape(1, 1); }
@@ -150,9 +149,24 @@ Mat LDA::subspaceReconstruct(InputArray _W, InputArray _mean, InputArray _src) {
     return X;
 }
 
-void LDA::save(const std::string&) const { KX_Error(Error::NotImplemented, notStored); }
-void LDA::save(FileStorage&) const { KX_Error(Error::NotImplemented, notStored); }
-void LDA::load(const std::string&) { KX_Error(Error::NotImplemented, notStored); }
-void LDA::load(const FileStorage&) { KX_Error(Error::NotImplemented, notStored); }
+void LDA::save(const std::string& filename) const {
+    FileStorage fs(filename, FileStorage::WRITE);
+    KX_Require(fs.isOpened(), Error::Unspecified, "File can't be opened for writing!");
+    save(fs);
+    fs.release();
+}
+void LDA::save(FileStorage& fs) const {
+    fs << "num_components" << numComponents << "eigenvalues" << eigenvaluesMat << "eigenvectors" << eigenvectorsMat;
+}
+void LDA::load(const std::string& filename) {
+    const FileStorage fs(filename, FileStorage::READ);
+    KX_Require(fs.isOpened(), Error::Unspecified, "File can't be opened for reading!");
+    load(fs);
+}
+void LDA::load(const FileStorage& fs) {
+    read(fs["num_components"], numComponents, 0);
+    read(fs["eigenvalues"], eigenvaluesMat);
+    read(fs["eigenvectors"], eigenvectorsMat);
+}
 
 }  // namespace kx

@@ -1,6 +1,6 @@
 #include "kestrix2/core/algorithm.hpp"
 
-#include "kestrix2/core/error.hpp"
+#include "kestrix2/core/persistence.hpp"
 
 namespace kx {
 
@@ -12,8 +12,20 @@ void Algorithm::write(FileStorage&) const {}
 void Algorithm::read(const FileNode&) {}
 bool Algorithm::empty() const { return false; }
 
-void Algorithm::save(const std::string&) const {
-    KX_Error(Error::NotImplemented, "Algorithms cannot be written to files yet");
+void Algorithm::write(const std::shared_ptr<FileStorage>& fs, const std::string& name) const {
+    if (name.empty()) return write(*fs);
+    *fs << name << "{";
+    write(*fs);
+    *fs << "}";
+}
+void Algorithm::writeFormat(FileStorage& fs) const { fs << "format" << 3; }
+
+void Algorithm::save(const std::string& filename) const {
+    FileStorage fs(filename, FileStorage::WRITE);
+    fs << getDefaultName() << "{";
+    write(fs);
+    fs << "}";
+    fs.release();
 }
 
 std::string Algorithm::getDefaultName() const { return "my_object"; }

@@ -1,0 +1,250 @@
+// Structured storages: settings, arrays and learned state as XML, YAML or JSON text.
+//
+//     FileStorage fs("settings.yml", FileStorage::WRITE);
+//     fs << "threshold" << 3 << "kernel" << kernel << "sizes" << "[" << 5 << 7 << "]";
+//
+// Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it
+// stays on one line. The library doesn't bring the text formats themselves: see storage_text.hpp for who does.
+#pragma once
+
+#include <cfloat>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/sparse.hpp"
+
+namespace kx {
+
+class FileStorage;
+class FileNodeIterator;
+
+// What a storage read at one place: a number, a text, a sequence or a map. It is valid while the storage is open.
+class KX_API FileNode {
+public:
+    enum {
+        NONE = 0,
+        INT = 1,
+        REAL = 2,
+        STRING = 3,
+        SEQ = 4,
+        MAP = 5,
+        TYPE_MASK = 7,
+        FLOW = 8,    // written on one line
+        EMPTY = 16,  // without elements so far
+        NAMED = 32
+    };
+    static bool isMap(int flags) { return (flags & TYPE_MASK) == MAP; }
+    static bool isSeq(int flags) { return (flags & TYPE_MASK) == SEQ; }
+    static bool isCollection(int flags) { return isMap(flags) || isSeq(flags); }
+    static bool isFlow(int flags) { return flags & FLOW; }
+    static bool isEmptyCollection(int flags) { return flags & EMPTY; }
+
+    FileNode() = default;
+    FileNode(const FileStorage* fs_, size_t ofs_) : fs(fs_), ofs(ofs_) {}
+
+    bool empty() const { return !fs; }
+    int type() const;
+    bool isNone() const { return type() == NONE; }
+    bool isInt() const { return type() == INT; }
+    bool isReal() const { return type() == REAL; }
+    bool isString() const { return type() == STRING; }
+    bool isSeq() const { return type() == SEQ; }
+    bool isMap() const { return type() == MAP; }
+    bool isNamed() const;
+    std::string name() const;
+    size_t size() const;  // elements; 1 for a number or a text
+
+    // Elements: an empty node where there is none of that name, an error for a wrong index.
+    FileNode operator[](const std::string& key) const;
+    FileNode operator[](const char* key) const { return (*this)[std::string(key)]; }
+    FileNode operator[](int i) const;
+    std::vector<std::string> keys() const;
+    FileNodeIterator begin() const;
+    FileNodeIterator end() const;
+
+    // Values. A real number is rounded to an int, halves to the even one. What isn't a number gives the largest one, an
+    // empty node 0.
+    operator int() const;
+    operator float() const;
+    operator double() const;
+    operator std::string() const;
+    double real() const { return static_cast<double>(*this); }
+    std::string string() const { return static_cast<std::string>(*this); }
+    Mat mat() const;
+
+    // Plain numbers into memory: `len` bytes of structures that `fmt` describes; see fs::decodeFormat.
+    void readRaw(const std::string& fmt, void* vec, size_t len) const;
+
+    // The bytes of the node, and where they are. Only the last node of a storage may take a value of another size.
+    const uchar* ptr() const;
+    uchar* ptr();
+    size_t rawSize() const;
+    void setValue(int type, const void* value, int len = -1);
+
+    const FileStorage* fs = nullptr;
+    size_t ofs = 0;
+};
+
+class KX_API FileNodeIterator {
+public:
+    FileNodeIterator() = default;
+    FileNodeIterator(const FileNode& node, bool seekEnd);
+
+    FileNode operator*() const { return FileNode(idx < nodeNElems ? fs : nullptr, ofs); }
+    FileNodeIterator& operator++();
+    FileNodeIterator operator++(int);
+    FileNodeIterator& operator+=(int n);
+    FileNodeIterator& readRaw(const std::string& fmt, void* vec, size_t len);
+    size_t remaining() const { return nodeNElems - idx; }
+    bool equalTo(const FileNodeIterator& it) const {
+        return fs == it.fs && ofs == it.ofs && nodeNElems == it.nodeNElems && idx == it.idx;
+    }
+    friend bool operator==(const FileNodeIterator& a, const FileNodeIterator& b) { return a.equalTo(b); }
+    friend bool operator!=(const FileNodeIterator& a, const FileNodeIterator& b) { return !a.equalTo(b); }
+
+private:
+    const FileStorage* fs = nullptr;
+    size_t ofs = 0, nodeNElems = 0, idx = 0;
+};
+
+class KX_API FileStorage {
+public:
+    enum Mode {
+        READ = 0,
+        WRITE = 1,
+        APPEND = 2,
+        MEMORY = 4,  // the name is the text to read; what is written is returned by releaseAndGetString
+        FORMAT_MASK = 7 << 3,
+        FORMAT_AUTO = 0,  // by the suffix of the name, XML for memory
+        FORMAT_XML = 1 << 3,
+        FORMAT_YAML = 2 << 3,
+        FORMAT_JSON = 3 << 3
+    };
+    // What the next text that is streamed in stands for.
+    enum State { UNDEFINED = 0, EXPECT_VALUE = 1, EXPECT_NAME = 2, IN_MAP = 4 };
+
+    FileStorage();
+    FileStorage(const std::string& filename, int flags, const std::string& encoding = std::string());
+    virtual ~FileStorage();
+
+    // False if there is no such file; other failures are errors.
+    virtual bool open(const std::string& filename, int flags, const std::string& encoding = std::string());
+    virtual bool isOpened() const;
+    virtual void release();
+    virtual std::string releaseAndGetString();
+    int getFormat() const;
+
+    // The key under which an object is saved in a file of this name.
+    static std::string getDefaultObjectName(const std::string& filename);
+
+    // Reading: the documents of the file, the first element of the first one, or one of its elements.
+    FileNode root(int streamidx = 0) const;
+    FileNode getFirstTopLevelNode() const;
+    FileNode operator[](const std::string& name) const;
+    FileNode operator[](const char* name) const { return (*this)[std::string(name)]; }
+
+    // Writing. `flags` are FileNode::MAP or FileNode::SEQ, and FileNode::FLOW.
+    void startWriteStruct(const std::string& name, int flags, const std::string& typeName = std::string());
+    void endWriteStruct();
+    void write(const std::string& name, int value);
+    void write(const std::string& name, double value);
+    void write(const std::string& name, const std::string& value);
+    void write(const std::string& name, const Mat& value);
+    void write(const std::string& name, const std::vector<std::string>& value);
+    void writeRaw(const std::string& fmt, const void* vec, size_t len);
+    void writeComment(const std::string& comment, bool eolComment = false);
+
+    int state = UNDEFINED;
+    std::string key_name;
+
+    class Impl;
+    std::shared_ptr<Impl> p;
+};
+
+// A point that stands out in an image, and a pair of them that belong together.
+struct KeyPoint {
+    float x = 0, y = 0, diameter = 0, angle = -1, response = 0;
+    int octave = 0, classId = -1;
+};
+struct DMatch {
+    int queryIndex = -1, trainIndex = -1, imageIndex = -1;
+    float distance = FLT_MAX;
+};
+
+// Under a name, or with an empty one into a sequence.
+KX_API void write(FileStorage& fs, const std::string& name, int value);
+KX_API void write(FileStorage& fs, const std::string& name, float value);
+KX_API void write(FileStorage& fs, const std::string& name, double value);
+KX_API void write(FileStorage& fs, const std::string& name, const std::string& value);
+KX_API void write(FileStorage& fs, const std::string& name, const Mat& value);
+KX_API void write(FileStorage& fs, const std::string& name, const SparseMat& value);
+KX_API void write(FileStorage& fs, const std::string& name, const std::vector<KeyPoint>& value);
+KX_API void write(FileStorage& fs, const std::string& name, const std::vector<DMatch>& value);
+KX_API void writeScalar(FileStorage& fs, int value);
+KX_API void writeScalar(FileStorage& fs, float value);
+KX_API void writeScalar(FileStorage& fs, double value);
+KX_API void writeScalar(FileStorage& fs, const std::string& value);
+
+// The value of a node, or the default if there is no node.
+KX_API void read(const FileNode& node, int& value, int defaultValue);
+KX_API void read(const FileNode& node, float& value, float defaultValue);
+KX_API void read(const FileNode& node, double& value, double defaultValue);
+KX_API void read(const FileNode& node, std::string& value, const std::string& defaultValue);
+KX_API void read(const FileNode& node, Mat& value, const Mat& defaultValue = Mat());
+KX_API void read(const FileNode& node, SparseMat& value, const SparseMat& defaultValue = SparseMat());
+KX_API void read(const FileNode& node, KeyPoint& value, const KeyPoint& defaultValue);
+KX_API void read(const FileNode& node, DMatch& value, const DMatch& defaultValue);
+KX_API void read(const FileNode& node, std::vector<KeyPoint>& value);
+KX_API void read(const FileNode& node, std::vector<DMatch>& value);
+
+KX_API FileStorage& operator<<(FileStorage& fs, const std::string& text);
+inline FileStorage& operator<<(FileStorage& fs, const char* text) { return fs << std::string(text); }
+inline FileStorage& operator<<(FileStorage& fs, char* text) { return fs << std::string(text); }
+
+namespace internal {
+
+KX_API bool expectsValue(const FileStorage& fs);  // an error if it expects a name, false if it is closed
+
+// A map or a sequence from here to the end of the scope.
+class KX_API WriteStructContext {
+public:
+    WriteStructContext(FileStorage& fs, const std::string& name, int flags,
+                       const std::string& typeName = std::string());
+    ~WriteStructContext();
+    WriteStructContext(const WriteStructContext&) = delete;
+    WriteStructContext& operator=(const WriteStructContext&) = delete;
+
+private:
+    FileStorage* fs_;
+};
+
+}  // namespace internal
+
+template <class T>
+FileStorage& operator<<(FileStorage& fs, const T& value) {
+    if (!internal::expectsValue(fs)) return fs;
+    write(fs, fs.key_name, value);
+    if (fs.state & FileStorage::IN_MAP) fs.state = FileStorage::EXPECT_NAME | FileStorage::IN_MAP;
+    return fs;
+}
+
+// How numbers lie in memory, as a text: letters of u c w s i f d h for 8U to 64F and 16F, each after a count if it is
+// above 1. "2if" is a structure of two ints and a float.
+namespace fs {
+
+KX_API char* encodeFormat(int elemType, char* dt);                         // of one type; `dt` has room for 5
+KX_API int decodeFormat(const char* dt, int* formatPairs, int maxLength);  // pairs of a count and a depth; how many
+KX_API int decodeSimpleFormat(const char* dt);                             // the type of an element of one depth
+KX_API int calcElemSize(const char* dt, int initialSize = 0);
+KX_API int calcStructSize(const char* dt, int initialSize = 0);  // with the room that aligns the next one
+
+// Numbers as storages write them, in every locale. The buffers have room for 25 characters.
+KX_API int strcasecmp(const char* a, const char* b);
+KX_API char* itoa(int value, char* buffer, int);
+KX_API char* doubleToString(char* buffer, double value, bool zeroAfterPoint);
+KX_API char* floatToString(char* buffer, float value, bool fromHalf, bool zeroAfterPoint);
+
+}  // namespace fs
+}  // namespace kx

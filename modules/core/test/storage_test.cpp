@@ -1,0 +1,301 @@
+// Structured storages, with a small text format of the test's own: one node a line, "indent type name value".
+#include <cmath>
+#include <fstream>
+#include <sstream>
+
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/storage_text.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+class Emitter : public FileStorageEmitter {
+public:
+    explicit Emitter(FileStorage::Impl* storage_) : storage(storage_) {}
+
+    StructFrame startWriteStruct(const StructFrame& parent, const char* key, int flags, const char*) override {
+        line(FileNode::isMap(flags) ? '{' : '[', key, "");
+        return {"", flags, parent.indent + 1};
+    }
+    void endWriteStruct(const StructFrame& frame) override { line(FileNode::isMap(frame.flags) ? '}' : ']', "", ""); }
+    void write(const char* key, int value) override { line('i', key, std::to_string(value)); }
+    void write(const char* key, double value) override {
+        char text[32];
+        line('d', key, fs::doubleToString(text, value, true));
+    }
+    void write(const char* key, const char* value, bool) override { line('s', key, value); }
+    void writeScalar(const char* key, const char* text) override {
+        line(std::string_view(text).find_first_of(".e") == std::string_view::npos ? 'i' : 'd', key, text);
+    }
+    void writeComment(const char* comment, bool) override { line('#', "", comment); }
+
+private:
+    void line(char kind, const char* key, const std::string& value) {
+        const std::string text = std::string(1, kind) + (key && *key ? key : "-") + " " + value;
+        char* const p = storage->resizeWriteBuffer(storage->bufferPtr(), int(text.size()));
+        std::copy(text.begin(), text.end(), p);
+        storage->setBufferPtr(p + text.size());
+        storage->flush();
+    }
+    FileStorage::Impl* const storage;
+};
+
+class Parser : public FileStorageParser {
+public:
+    explicit Parser(FileStorage::Impl* storage_) : storage(storage_) {}
+
+    bool parse(char*) override {
+        for (int i = 0; i < 2; i++) storage->gets();  // what every such file begins with
+        FileNode root(storage->owner, 0);
+        FileNode document = storage->addNode(root, "", FileNode::MAP, nullptr, 0);
+        elements(document);
+        return true;
+    }
+    bool nextBase64Row(char* ptr, int, char*& begin, char*& end) override {
+        begin = ptr;
+        end = ptr + std::min<size_t>(strcspn(ptr, "|"), 7);
+        return begin != end;
+    }
+
+private:
+    void elements(FileNode& parent) {
+        while (char* text = storage->gets()) {
+            text += strspn(text, " ");
+            std::istringstream in(text + 1);
+            std::string key, value;
+            in >> key;
+            std::getline(in >> std::ws, value);
+            if (key == "-") key.clear();
+            const auto add = [&](int type, const void* v) { return storage->addNode(parent, key, type, v, -1); };
+            char* end = nullptr;
+            const double real = *text == 'd' ? storage->strtod(value.data(), &end) : 0;
+            const int integer = *text == 'i' ? std::stoi(value) : 0;
+            if (*text == '}' || *text == ']' || *text == '.') break;
+            if (*text == 'i') add(FileNode::INT, &integer);
+            if (*text == 'd') add(FileNode::REAL, &real);
+            if (*text == 's') add(FileNode::STRING, value.c_str());
+            if (*text == '{' || *text == '[') {
+                FileNode collection = add(*text == '{' ? FileNode::MAP : FileNode::SEQ, nullptr);
+                elements(collection);
+            }
+        }
+        storage->finalizeCollection(parent);
+    }
+    FileStorage::Impl* const storage;
+};
+
+// What `write` puts into a storage, read back.
+struct Copy {
+    template <class F>
+    explicit Copy(F write) {
+        FileStorage out;
+        out.p->text_emitter = std::make_shared<Emitter>(out.p.get());
+        out.open("", FileStorage::WRITE | FileStorage::MEMORY | FileStorage::FORMAT_YAML);
+        write(out);
+        text = out.releaseAndGetString();
+        in.p->text_parser = std::make_shared<Parser>(in.p.get());
+        in.open(text, FileStorage::READ | FileStorage::MEMORY);
+    }
+    std::string text;
+    FileStorage in;
+};
+
+std::string contents(const std::string& path) {
+    std::ifstream in(path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(in), {}};
+}
+
+}  // namespace
+
+TEST(Storage, ValuesComeBack) {
+    const Copy copy([](FileStorage& fs) {
+        fs << "count" << 7 << "ratio" << 0.1 << "half" << 0.5f << "name"
+           << "a text"
+           << "brace"
+           << "\\{";
+        fs << "list"
+           << "[" << 1 << 2.5 << "three"
+           << "{"
+           << "inner" << -4 << "}"
+           << "]"
+           << "none"
+           << "[:"
+           << "]";
+        fs.write("names", std::vector<std::string>{"x", "y"});
+    });
+    const FileStorage& in = copy.in;
+    EXPECT_EQ(int(in["count"]), 7);
+    EXPECT_EQ(double(in["ratio"]), 0.1);
+    EXPECT_EQ(float(in["half"]), 0.5f);
+    EXPECT_EQ(in["name"].string(), "a text");
+    EXPECT_EQ(in["brace"].string(), "{");
+    const FileNode list = in["list"];
+    ASSERT_EQ(list.size(), 4);
+    EXPECT_EQ(int(list[1]), 2);  // halves to the even one
+    EXPECT_EQ(list[2].string(), "three");
+    EXPECT_EQ(int(list[3]["inner"]), -4);
+    EXPECT_EQ(list[3].keys(), std::vector<std::string>{"inner"});
+    EXPECT_EQ(in["none"].size(), 0);
+    EXPECT_EQ(in["names"][1].string(), "y");
+    EXPECT_TRUE(in["unknown"].empty());
+    int value = 0;
+    read(in["unknown"], value, 5);
+    EXPECT_EQ(value, 5);
+    EXPECT_EQ(int(in["name"]), INT_MAX);
+    EXPECT_ERROR(-215, "isMap()", list["x"]);
+    EXPECT_ERROR(-215, "0 <= i && i < sz", list[4]);
+}
+
+TEST(Storage, ArraysAndRecordsComeBack) {
+    const int sizes[] = {2, 6, 3};
+    SparseMat sparse(3, sizes, KX_32F);
+    sparse.ref<float>(0, 1, 2) = 1.5f;
+    sparse.ref<float>(0, 5, 0) = -2;
+    sparse.ref<float>(1, 3, 1) = 4;
+    const std::vector<KeyPoint> points = {{1.5f, 2.5f, 3, 90, 0.25f, 1, 7}, {}};
+    const std::vector<DMatch> matches = {{1, 2, 3, 0.5f}};
+    for (int type : {KX_8UC1, KX_16SC3, KX_32SC1, KX_32FC2, KX_64FC4}) {
+        Mat m(5, 7, type), cube({3, 2, 4}, type);
+        randu(m, -200, 200);
+        randu(cube, -200, 200);
+        const Mat view = m(Rect(1, 1, 4, 3));
+        const Copy copy(
+            [&](FileStorage& fs) { fs << "m" << m << "view" << view << "cube" << cube << "none" << Mat(); });
+        EXPECT_TRUE(same(copy.in["m"].mat(), m)) << copy.text;
+        EXPECT_TRUE(same(copy.in["cube"].mat(), cube));
+        Mat frame(6, 6, type, Scalar::all(3)), inside = frame(Rect(1, 1, 4, 3));
+        read(copy.in["view"], inside);
+        EXPECT_TRUE(same(frame(Rect(1, 1, 4, 3)), view));
+        EXPECT_TRUE(copy.in["none"].mat().empty());
+    }
+    const Copy copy([&](FileStorage& fs) { fs << "s" << sparse << "p" << points << "d" << matches; });
+    SparseMat s;
+    read(copy.in["s"], s);
+    EXPECT_EQ(s.storedCount(), 3);
+    EXPECT_EQ((s.value<float>(0, 5, 0)), -2);
+    EXPECT_EQ((s.value<float>(1, 3, 1)), 4);
+    std::vector<KeyPoint> p;
+    std::vector<DMatch> d;
+    read(copy.in["p"], p);
+    read(copy.in["d"], d);
+    ASSERT_EQ(p.size(), 2);
+    EXPECT_EQ(p[0].response, 0.25f);
+    EXPECT_EQ(p[1].classId, -1);
+    EXPECT_EQ(d[0].distance, 0.5f);
+}
+
+// Whatever a file says about an array, the answer is an error.
+TEST(Storage, WrongArrays) {
+    const auto array = [](int rows, int cols, const char* dt, int count) {
+        return Copy([=](FileStorage& fs) {
+                   fs << "m"
+                      << "{"
+                      << "rows" << rows << "cols" << cols << "dt" << dt << "data"
+                      << "[";
+                   for (int i = 0; i < count; i++) fs << i;
+                   fs << "]"
+                      << "}";
+               })
+            .in["m"]
+            .mat();
+    };
+    EXPECT_EQ(array(2, 3, "u", 6).total(), 6);
+    const char* const mismatch = "nelems == m.total()*m.channels()";
+    EXPECT_ERROR(-215, mismatch, array(3, 4, "u", 11));
+    EXPECT_ERROR(-215, mismatch, array(1 << 30, 1 << 30, "u", 0));
+    EXPECT_ERROR(-2, "Too complex format for the matrix", array(2, 3, "uf", 6));
+    EXPECT_ERROR(-5, "Invalid data type specification", array(2, 3, "99999999999u", 6));
+}
+
+TEST(Storage, FilesAndTheirFrames) {
+    const std::string folder = testing::TempDir() + "storage_";
+    const struct {
+        const char *name, *text, *resumed;
+    } cases[] = {{"a.xml", "<?xml version=\"1.0\"?>\n<kestrix_storage>\n</kestrix_storage>\n",
+                  "<?xml version=\"1.0\"?>\n<kestrix_storage>\n <!-- resumed --> \n\n</kestrix_storage>\n"},
+                 {"a.json", "{\n}\n", "{\n }\n"},
+                 {"a.other", "%YAML:1.0\n---\n", "%YAML:1.0\n---\n...\n---\n"}};
+    for (const auto& c : cases) {
+        const std::string path = folder + c.name;
+        FileStorage(path, FileStorage::WRITE).release();
+        EXPECT_EQ(contents(path), c.text);
+        FileStorage(path, FileStorage::APPEND).release();
+        EXPECT_EQ(contents(path), c.resumed);
+        const FileStorage in(path, FileStorage::READ);
+        EXPECT_TRUE(in.isOpened() && in.root().empty() && in["x"].empty());
+        // Refused before anything is lost.
+        EXPECT_ERROR(-215, "fmt == FileStorage::FORMAT_JSON", FileStorage(path, FileStorage::WRITE | 32));
+        EXPECT_EQ(contents(path), c.resumed);
+        std::remove(path.c_str());
+    }
+    EXPECT_FALSE(FileStorage().open(folder + "missing.yml", FileStorage::READ));
+    const int memory = FileStorage::READ | FileStorage::MEMORY;
+    EXPECT_EQ(FileStorage("\xEF\xBB\xBF%YAML:1.0", memory).getFormat(), FileStorage::FORMAT_YAML);
+    EXPECT_ERROR(-49, "Input file is empty", FileStorage("", memory));
+    EXPECT_ERROR(-49, "Unsupported file storage format", FileStorage(" {", memory));
+    EXPECT_ERROR(-27, "NULL or empty filename", FileStorage("", FileStorage::READ));
+    EXPECT_ERROR(-213, "There is no compressed file storage support in this configuration",
+                 FileStorage("a.xml.gz", FileStorage::WRITE));
+    for (const auto& [path, name] :
+         {std::pair("dir/my.data.xml", "my_data"), {"a.yml.gz", "a"}, {"9lives", "_9lives"}, {"_", "unnamed"}})
+        EXPECT_EQ(FileStorage::getDefaultObjectName(path), name);
+}
+
+TEST(Storage, WrongUse) {
+    FileStorage fs("", FileStorage::WRITE | FileStorage::MEMORY);
+    EXPECT_ERROR(-2, "No element name has been given", fs << 3);
+    EXPECT_ERROR(-2, "Incorrect element name 1a; should start with a letter or '_'", fs << "1a");
+    EXPECT_ERROR(-2, "The closing ']' does not match the opening '}'", fs << "]");
+    EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", fs << "a" << 3);
+    EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written",
+                 Algorithm().save(testing::TempDir() + "algorithm.yml"));
+    EXPECT_ERROR(-5, "Some collection type: FileNode::SEQ or FileNode::MAP must be specified",
+                 fs.startWriteStruct("a", 0));
+    fs.release();
+    fs << "nothing" << 3;  // a closed storage ignores it
+}
+
+TEST(Storage, TextOfNumbers) {
+    char text[32];
+    const std::pair<double, const char*> doubles[] = {
+        {3, "3.0"},         {-0.0, "0.0"}, {0.1, "1.0000000000000001e-01"}, {1e10, "1.0000000000000000e+10"},
+        {INFINITY, ".Inf"}, {NAN, ".Nan"}};
+    for (auto [value, expected] : doubles) EXPECT_STREQ(fs::doubleToString(text, value, true), expected);
+    EXPECT_STREQ(fs::floatToString(text, 0.1f, false, false), "1.00000001e-01");
+    EXPECT_STREQ(fs::floatToString(text, 0.1f, true, false), "1.0000e-01");
+    FileStorage in("{", FileStorage::READ | FileStorage::MEMORY);
+    const auto parsed = [&](std::string number) {
+        char* end = nullptr;
+        const double value = in.p->strtod(number.data(), &end);
+        return std::pair(value, int(end - number.data()));
+    };
+    EXPECT_EQ(parsed("3.25,"), std::pair(3.25, 4));
+    EXPECT_EQ(parsed("-.inf"), std::pair(-HUGE_VAL, 5));
+    EXPECT_TRUE(std::isnan(parsed(".NaN").first));
+    EXPECT_ERROR(-212, "(0): Bad format of floating-point constant", parsed("1.5x"));
+
+    in.p->text_parser = std::make_shared<Parser>(in.p.get());
+    FileNode root(&in, 0), list = in.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
+    std::string block = "M2kgICAgICAgICAgICAgICAgICAgICAgAQAAAAIAAAD/////BAA=|";  // "3i", 1, 2, -1 and half a number
+    in.p->parseBase64(block.data(), 0, list);
+    ASSERT_EQ(list.size(), 3);
+    EXPECT_EQ(int(list[2]), -1);
+}
+
+TEST(Storage, Formats) {
+    char text[8];
+    EXPECT_STREQ(fs::encodeFormat(KX_8UC3, text), "3u");
+    EXPECT_STREQ(fs::encodeFormat(KX_64F, text), "d");
+    EXPECT_EQ(fs::decodeSimpleFormat("2f2f"), KX_32FC4);
+    const std::tuple<const char*, int, int> sizes[] = {
+        {"ic", 8, 8}, {"di", 16, 16}, {"3u", 3, 3}, {"hd", 16, 16}, {"", 0, 0}};
+    for (auto [dt, element, structure] : sizes) {
+        EXPECT_EQ(fs::calcElemSize(dt), element) << dt;
+        EXPECT_EQ(fs::calcStructSize(dt), structure) << dt;
+    }
+    EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("0u"));
+    EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("3x"));
+}
