@@ -71,6 +71,27 @@ public:
         return {(std::max(begin_, 0) - begin_) * size, (std::min(end_, source.cols) - begin_) * size};
     }
 
+    // For results down the columns, which are then continued like the rows themselves: the part of row y that the
+    // source has. It starts `innerBegin` pixels right of the row's left end, or left of it where a reflection needs
+    // more.
+    int innerBegin() const { return innerFrom() - begin_; }
+    int innerWidth() const { return (border_ ? source.cols : std::min(end_, source.cols)) - innerFrom(); }
+    const uchar* inner(int y) const {
+        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        return sourceY < 0 ? constantRow_.data() + innerBegin() * elemSize_ : source.ptr(sourceY, innerFrom());
+    }
+    // Continues a row of which only the inner part is there. `row` is its left end.
+    void extend(uchar* row) const {
+        if (border_) {
+            uchar* const first = row - begin_ * static_cast<ptrdiff_t>(elemSize_);
+            border_->write(first, 0, first, 0, 1);
+        } else if (innerWidth() < width()) {
+            const size_t right = innerBegin() + innerWidth();
+            std::memcpy(row, constantRow_.data(), innerBegin() * elemSize_);
+            std::memcpy(row + right * elemSize_, constantRow_.data(), (width() - right) * elemSize_);
+        }
+    }
+
     Mat source;  // what is read; `createOutput` replaces it by a copy if need be
 
 private:
@@ -94,6 +115,8 @@ private:
             std::memcpy(room + left + middle, constantRow_.data(), (end_ - to) * elemSize_);
         }
     }
+
+    int innerFrom() const { return border_ ? 0 : std::max(begin_, 0); }
 
     // Of more than 4 channels, the four values go on from pixel to pixel and start anew after `period` pixels.
     void fillConstantRow(const Scalar& value, int period) {

@@ -62,7 +62,7 @@ KX_SIMD_INLINE void write(T* p, Vector<T> v) {
 
 // dst[i] of src[i], src[i + step], ... `Parts` values in all, the last one at i + last.
 template <class Op, int Parts, class T>
-void combine(const T* src, T* dst, int n, int step, int last) {
+KX_SIMD_INLINE void combine(const T* src, T* dst, int n, int step, int last) {
     forLanes<T>(n, [=]<class V>(int i) {
         V v = read<V>(src + i);
         unrolled<Parts - 2>([&](auto k) { v = Op()(v, read<V>(src + i + (k + 1) * step)); });
@@ -71,32 +71,31 @@ void combine(const T* src, T* dst, int n, int step, int last) {
 }
 
 // Each pass makes a window of up to four smaller ones, which may overlap.
-template <class Op>
-void alongRow(const uchar* src_, uchar* dst_, int n, int stride, int ksize, uchar* room_) {
+template <class Op, int Parts>
+void alongRowsOf(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int count, int n, int stride, int ksize,
+                 uchar* room) {
     using T = typename Op::Value;
-    const T* src = reinterpret_cast<const T*>(src_);
-    T* const dst = reinterpret_cast<T*>(dst_);
-    T *room = reinterpret_cast<T*>(room_), *otherRoom = room + n + (ksize - 1) * stride;
-    int window = 1;
-    for (; ksize > 4 * window; window *= 4) {
-        combine<Op, 4>(src, room, n + (ksize - 4 * window) * stride, window * stride, 3 * window * stride);
-        src = room;
-        std::swap(room, otherRoom);
+    for (; count > 0; count--, src += srcStep, dst += dstStep) {
+        const T* from = reinterpret_cast<const T*>(src);
+        T *to = reinterpret_cast<T*>(room), *other = to + n + (ksize - 1) * stride;
+        int window = 1;
+        for (; ksize > 4 * window; window *= 4) {
+            combine<Op, 4>(from, to, n + (ksize - 4 * window) * stride, window * stride, 3 * window * stride);
+            from = to;
+            std::swap(to, other);
+        }
+        combine<Op, Parts>(from, reinterpret_cast<T*>(dst), n, window * stride, (ksize - window) * stride);
     }
-    const int step = window * stride, last = (ksize - window) * stride;
-    switch ((ksize + window - 1) / window) {
-        case 1:
-            std::memcpy(dst, src, n * sizeof(T));
-            break;
-        case 2:
-            combine<Op, 2>(src, dst, n, step, last);
-            break;
-        case 3:
-            combine<Op, 3>(src, dst, n, step, last);
-            break;
-        default:
-            combine<Op, 4>(src, dst, n, step, last);
-    }
+}
+
+template <class Op>
+void alongRows(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int count, int n, int stride, int ksize,
+               uchar* room) {
+    int parts = ksize;
+    while (parts > 4) parts = (parts + 3) / 4;
+    constexpr decltype(&alongRows<Op>) byParts[] = {alongRowsOf<Op, 2>, alongRowsOf<Op, 3>, alongRowsOf<Op, 4>};
+    if (parts > 1) return byParts[parts - 2](src, srcStep, dst, dstStep, count, n, stride, ksize, room);
+    for (; count > 0; count--, src += srcStep, dst += dstStep) std::memcpy(dst, src, n * sizeof(typename Op::Value));
 }
 
 // `Count` rows at a time, up to ksize: first what they share, then upwards and downwards what only some of them have.
@@ -204,18 +203,22 @@ template <class T>
 bool isOrderSensitive(const uchar* src, int n) {
     if constexpr (std::is_floating_point_v<T>) {
         const T* const values = reinterpret_cast<const T*>(src);
-        bool found = false;
-        for (int i = 0; i < n; i++) {
-            found |= std::isnan(values[i]);
-            found |= (values[i] == 0) & std::signbit(values[i]);
-        }
-        return found;
+        Mask<T> found = {};
+        bool isFound = false;
+        forLanes<T>(n, [&]<class V>(int i) {
+            const V v = read<V>(values + i);
+            if constexpr (std::is_same_v<V, T>)
+                isFound |= std::isnan(v) || (v == 0 && std::signbit(v));
+            else
+                found = found | (v != v) | (as<Mask<T>>(v) == as<Mask<T>>(splat<V>(T(-0.0))));
+        });
+        return isFound || any(found);
     }
     return false;
 }
 
 template <class Op>
-constexpr Extrema extrema = {alongRow<Op>,       downColumns<Op, 8>, alongRowInPairs<Op>,
+constexpr Extrema extrema = {alongRows<Op>,      downColumns<Op, 8>, alongRowInPairs<Op>,
                              downColumns<Op, 2>, acrossRows<Op>,     isOrderSensitive<typename Op::Value>};
 
 template <template <class> class Op>

@@ -11,8 +11,10 @@ namespace kx {
 
 // Lengths and strides count values, steps bytes.
 struct Extrema {
-    // dst[i] is made of src[i], src[i + stride], ... `ksize` values in all. `room` holds twice the values read.
-    void (*alongRow)(const uchar* src, uchar* dst, int n, int stride, int ksize, uchar* room);
+    // For each of `count` rows, dst[i] is made of src[i], src[i + stride], ... `ksize` values in all. `room` holds
+    // twice the values read of a row.
+    void (*alongRows)(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int count, int n, int stride,
+                      int ksize, uchar* room);
 
     // Row r of dst is made of rows[r] to rows[r + ksize - 1].
     void (*downColumns)(const uchar* const* rows, uchar* dst, size_t step, int count, int n, int ksize);

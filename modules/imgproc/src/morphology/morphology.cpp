@@ -28,6 +28,7 @@ public:
         : rows_(rows),
           step_(((rowBytes / 64 + 1) | 1) * 64),  // an odd number of cache lines: see them all in the cache
           buffer_(step_ * rows) {}
+    size_t step() const { return step_; }
     uchar* operator[](int row) { return buffer_.data() + row % rows_ * step_; }
 
 private:
@@ -139,21 +140,35 @@ private:
         return found;
     }
 
+    // Bands of rows, first down the columns.
     void filterRectangle(const PaddedRows& rows, Mat& dst, Size ksize, int anchorY) const {
-        constexpr int band = 8;
-        const int cn = dst.channels(), n = dst.cols * cn;
-        const size_t rowBytes = rows.width() * dst.elemSize();
-        RowRing ring(ksize.height + band - 1, rowBytes);
-        AutoBuffer<uchar> room(3 * rowBytes);
+        const int band = ksize.height < 32 ? 8 : 32, cn = dst.channels();
+        const size_t esz = dst.elemSize(), innerBytes = rows.innerWidth() * esz, beside = (ksize.width - 1) * esz;
+        RowRing lines(band, rows.width() * esz + 2 * beside);
+        AutoBuffer<uchar> room(2 * rows.width() * esz);
         AutoBuffer<const uchar*> under(ksize.height + band - 1);
-        int made = 0;
+
+        // In place, the last rows of a band are kept for the next one. (Beyond the image there is its first row, or a
+        // constant one.)
+        const bool isInPlace = dst.data == rows.source.data;
+        RowRing kept(isInPlace ? anchorY + band : 0, innerBytes);
+        const auto inner = [&](int row, int y) {
+            const int kept0 = borderType_ == BORDER_REPLICATE ? std::max(row, 0) : row;
+            return isInPlace && 0 <= kept0 && kept0 < y ? kept[kept0] : rows.inner(row);
+        };
+
         for (int y = 0; y < dst.rows; y += band) {
-            const int count = std::min(band, dst.rows - y), end = y + ksize.height + count - 1;
-            for (; made < end; made++)
-                extrema_->alongRow(rows.read(made - anchorY, room.data()), ring[made], n, cn, ksize.width,
-                                   room.data() + rowBytes);
-            for (int k = y; k < end; k++) under[k - y] = ring[k];
-            extrema_->downColumns(under.data(), dst.ptr(y), dst.step, count, n, ksize.height);
+            const int count = std::min(band, dst.rows - y);
+            for (int k = 0; k < ksize.height + count - 1; k++) under[k] = inner(y + k - anchorY, y);
+            uchar* const line = lines[0] + beside;
+            extrema_->downColumns(under.data(), line + rows.innerBegin() * static_cast<ptrdiff_t>(esz), lines.step(),
+                                  count, rows.innerWidth() * cn, ksize.height);
+            for (int k = 0; k < count; k++) rows.extend(line + k * lines.step());
+            if (isInPlace)
+                for (int row = std::max(y, y + count - anchorY); row < y + count; row++)
+                    std::memcpy(kept[row], rows.inner(row), innerBytes);
+            extrema_->alongRows(line, lines.step(), dst.ptr(y), dst.step, count, dst.cols * cn, cn, ksize.width,
+                                room.data());
         }
     }
 
@@ -182,8 +197,8 @@ private:
                 const uchar* const padded = rows.read(made - anchor_.y, row);
                 if (padded != row) std::memcpy(row, padded, rowBytes);
                 for (int level = 1; level <= levels; level++, row += rowBytes)
-                    extrema_->alongRow(row, row + rowBytes, (rows.width() - (1 << level) + 1) * cn, cn << (level - 1),
-                                       2, nullptr);
+                    extrema_->alongRows(row, 0, row + rowBytes, 0, 1, (rows.width() - (1 << level) + 1) * cn,
+                                        cn << (level - 1), 2, nullptr);
             }
             for (size_t i = 0; i < taps.size(); i++) under[i] = ring[y + taps[i].y] + taps[i].offset;
             extrema_->acrossRows(under.data(), static_cast<int>(taps.size()), dst.ptr(y), dst.cols * cn);
