@@ -48,7 +48,7 @@ TEST(Morphology, ExtremaUnderKernels) {
     } kernels[] = {
         {getStructuringElement(MORPH_RECT, {3, 3}), {1, 1}},    {getStructuringElement(MORPH_RECT, {4, 2}), {3, 0}},
         {getStructuringElement(MORPH_RECT, {1, 5}), {0, 2}},    {getStructuringElement(MORPH_RECT, {6, 1}), {0, 0}},
-        {getStructuringElement(MORPH_RECT, {19, 23}), {9, 4}},  {getStructuringElement(MORPH_CROSS, {3, 3}), {1, 1}},
+        {getStructuringElement(MORPH_RECT, {19, 23}), {9, 18}}, {getStructuringElement(MORPH_CROSS, {3, 3}), {1, 1}},
         {getStructuringElement(MORPH_ELLIPSE, {9, 9}), {4, 4}}, {scattered, {4, 3}},
     };
     const struct {
@@ -70,7 +70,10 @@ TEST(Morphology, ExtremaUnderKernels) {
                             << "type " << type << ", op " << op << ", kernel " << kernel.size() << ", border " << border
                             << ", view " << view;
                         morphologyEx(src, dst, op, kernel, anchor, 1, border | BORDER_ISOLATED, value);
-                        ASSERT_TRUE(same(dst, extremum(op, alone, kernel, anchor, border, value)));
+                        const Mat expected = extremum(op, alone, kernel, anchor, border, value);
+                        ASSERT_TRUE(same(dst, expected));
+                        morphologyEx(alone, alone, op, kernel, anchor, 1, border | BORDER_ISOLATED, value);
+                        ASSERT_TRUE(same(alone, expected));
                     }
     }
 }

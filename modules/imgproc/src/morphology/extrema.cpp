@@ -122,8 +122,31 @@ void shareColumns(const uchar* const* rows, uchar* dst, size_t step, int n, int 
     });
 }
 
+// Four rows at a time of a low, odd ksize: neighbours meet in pairs, which serve several of them.
+template <class Op, int ksize>
+void shareLowColumns(const uchar* const* rows, uchar* dst, size_t step, int n) {
+    using T = typename Op::Value;
+    const T* from[ksize + 3];
+    for (int k = 0; k < ksize + 3; k++) from[k] = reinterpret_cast<const T*>(rows[k]);
+    forLanes<T>(n, [=]<class V>(int i) {
+        V pairs[ksize / 2 + 1], out[4];
+        unrolled<ksize / 2 + 1>(
+            [&](auto k) { pairs[k] = Op()(read<V>(from[2 * k + 1] + i), read<V>(from[2 * k + 2] + i)); });
+        unrolled<2>([&](auto k) {
+            V v = pairs[k];
+            unrolled<ksize / 2 - 1>([&](auto j) { v = Op()(v, pairs[k + 1 + j]); });
+            out[2 * k] = Op()(v, read<V>(from[2 * k] + i));
+            out[2 * k + 1] = Op()(v, read<V>(from[2 * k + ksize] + i));
+        });
+        unrolled<4>([&](auto k) { write(reinterpret_cast<T*>(dst + k * step) + i, out[k]); });
+    });
+}
+
 template <class Op, int Most>
 void downColumns(const uchar* const* rows, uchar* dst, size_t step, int count, int n, int ksize) {
+    constexpr decltype(&shareLowColumns<Op, 3>) low[] = {shareLowColumns<Op, 3>, shareLowColumns<Op, 5>,
+                                                         shareLowColumns<Op, 7>};
+    const bool isLow = ksize == 3 || ksize == 5 || ksize == 7;
     while (count > 0) {
         const int most = std::min(count, ksize);
         const auto share = [&]<int Count>() {
@@ -132,7 +155,12 @@ void downColumns(const uchar* const* rows, uchar* dst, size_t step, int count, i
             dst += Count * step;
             count -= Count;
         };
-        if (Most >= 8 && most >= 8)
+        if (Most >= 4 && count >= 4 && isLow) {
+            low[ksize / 2 - 1](rows, dst, step, n);
+            rows += 4;
+            dst += 4 * step;
+            count -= 4;
+        } else if (Most >= 8 && most >= 8)
             share.template operator()<8>();
         else if (Most >= 4 && most >= 4)
             share.template operator()<4>();

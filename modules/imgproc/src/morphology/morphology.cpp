@@ -26,15 +26,19 @@ class RowRing {
 public:
     RowRing(int rows, size_t rowBytes)
         : rows_(rows),
-          step_(((rowBytes / 64 + 1) | 1) * 64),  // an odd number of cache lines: see them all in the cache
-          buffer_(step_ * rows) {}
+          step_(((rowBytes / line + 1) | 1) * line),  // odd: the rows see different parts of the cache
+          buffer_(step_ * rows + line),
+          first_(buffer_.data() + (-reinterpret_cast<uintptr_t>(buffer_.data()) & (line - 1))) {}
     size_t step() const { return step_; }
-    uchar* operator[](int row) { return buffer_.data() + row % rows_ * step_; }
+    uchar* operator[](int row) { return first_ + row % rows_ * step_; }
+
+    static constexpr size_t line = 64;  // of the cache; each row starts with one
 
 private:
     int rows_;
     size_t step_;
     AutoBuffer<uchar> buffer_;
+    uchar* first_;
 };
 
 // Neighbours that count, side by side.
@@ -142,28 +146,30 @@ private:
 
     // Bands of rows, first down the columns.
     void filterRectangle(const PaddedRows& rows, Mat& dst, Size ksize, int anchorY) const {
-        const int band = ksize.height < 32 ? 8 : 32, cn = dst.channels();
-        const size_t esz = dst.elemSize(), innerBytes = rows.innerWidth() * esz, beside = (ksize.width - 1) * esz;
+        const int band = ksize.height < 8 ? 4 : ksize.height < 32 ? 8 : 32, cn = dst.channels();
+        const int beyond = borderType_ & ~BORDER_ISOLATED;
+        const size_t esz = dst.elemSize(), innerBytes = rows.innerWidth() * esz;
+        const size_t beside = (ksize.width * esz / RowRing::line + 1) * RowRing::line;
         RowRing lines(band, rows.width() * esz + 2 * beside);
+        uchar* const innerLine = lines[0] + beside;
+        uchar* const line = innerLine - rows.innerBegin() * static_cast<ptrdiff_t>(esz);
         AutoBuffer<uchar> room(2 * rows.width() * esz);
         AutoBuffer<const uchar*> under(ksize.height + band - 1);
 
-        // In place, the last rows of a band are kept for the next one. (Beyond the image there is its first row, or a
-        // constant one.)
+        // In place, the last rows of a band are kept for the next one.
         const bool isInPlace = dst.data == rows.source.data;
         RowRing kept(isInPlace ? anchorY + band : 0, innerBytes);
         const auto inner = [&](int row, int y) {
-            const int kept0 = borderType_ == BORDER_REPLICATE ? std::max(row, 0) : row;
-            return isInPlace && 0 <= kept0 && kept0 < y ? kept[kept0] : rows.inner(row);
+            const int original = beyond == BORDER_REPLICATE ? std::max(row, 0) : row;
+            return isInPlace && 0 <= original && original < y ? kept[original] : rows.inner(row);
         };
 
         for (int y = 0; y < dst.rows; y += band) {
             const int count = std::min(band, dst.rows - y);
             for (int k = 0; k < ksize.height + count - 1; k++) under[k] = inner(y + k - anchorY, y);
-            uchar* const line = lines[0] + beside;
-            extrema_->downColumns(under.data(), line + rows.innerBegin() * static_cast<ptrdiff_t>(esz), lines.step(),
-                                  count, rows.innerWidth() * cn, ksize.height);
-            for (int k = 0; k < count; k++) rows.extend(line + k * lines.step());
+            extrema_->downColumns(under.data(), innerLine, lines.step(), count, rows.innerWidth() * cn, ksize.height);
+            if (y == 0 || beyond != BORDER_CONSTANT)  // which stays there
+                for (int k = 0; k < count; k++) rows.extend(line + k * lines.step());
             if (isInPlace)
                 for (int row = std::max(y, y + count - anchorY); row < y + count; row++)
                     std::memcpy(kept[row], rows.inner(row), innerBytes);
