@@ -53,9 +53,9 @@ public:
         return room;
     }
 
-    // The same without a copy of the middle. The result tells where the row would begin if all of it were in the source:
-    // the bytes that `middle` names can be read there. What lies beside them goes to its place in `room`, together with
-    // the `n` nearest of them.
+    // The same without a copy of the middle. The result tells where the row would begin if all of it were in the
+    // source: the bytes that `middle` names can be read there. What lies beside them goes to its place in `room`,
+    // together with the `n` nearest of them.
     const uchar* readEnds(int y, uchar* room, size_t n) const {
         const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
         if (sourceY < 0) {
