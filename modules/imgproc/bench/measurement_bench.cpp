@@ -29,11 +29,40 @@ BENCH(thresholds) {
     measure("threshold, Otsu", copyOf(src), [&] { threshold(src, dst, 0, 255, THRESH_OTSU); });
 }
 
+BENCH(histograms) {
+    const Mat src = picture();
+    const int channel = 0, size = 256;
+    Mat dst;
+    measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), dst, 1, &size, nullptr); });
+    measure("calcBackProject", copyOf(src),
+            [&, hist = dst.clone()] { calcBackProject(&src, 1, &channel, hist, dst, nullptr); });
+    measure("equalizeHist", copyOf(src), [&] { equalizeHist(src, dst); });
+}
+
 BENCH(edges) {
     const Mat src = picture();
     Mat dst;
     measure("Canny", copyOf(src), [&] { Canny(src, dst, 100, 200); });
     measure("Canny, Euclidean", copyOf(src), [&] { Canny(src, dst, 100, 200, 3, true); });
+}
+
+BENCH(adaptiveThresholds) {
+    const Mat src = picture();
+    Mat dst;
+    const auto run = [&](const char* name, int method, int blockSize) {
+        measure(name, copyOf(src), [&] { adaptiveThreshold(src, dst, 255, method, THRESH_BINARY, blockSize, 4); });
+    };
+    run("adaptiveThreshold, mean 3x3", ADAPTIVE_MEAN, 3);
+    run("adaptiveThreshold, mean 15x15", ADAPTIVE_MEAN, 15);
+    run("adaptiveThreshold, Gaussian 13x13", ADAPTIVE_GAUSSIAN, 13);
+}
+
+BENCH(corners) {
+    const Mat src = picture();
+    Mat dst;
+    measure("cornerMinEigenVal 3x3", copyOf(src), [&] { cornerMinEigenVal(src, dst, 3); });
+    measure("cornerHarris 3x3", copyOf(src), [&] { cornerHarris(src, dst, 3, 3, 0.04); });
+    measure("goodFeaturesToTrack", copyOf(src), [&] { goodFeaturesToTrack(src, dst, 500, 0.01, 10); });
 }
 
 BENCH(integrals) {

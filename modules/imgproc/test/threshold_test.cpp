@@ -1,7 +1,8 @@
-#include <functional>
+#include <cmath>
 
 #include "kestrix2/core/legacy.hpp"
 #include "kestrix2/core/saturate.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
 #include "kestrix2/imgproc/measurement.hpp"
 #include "operations.hpp"
@@ -111,6 +112,52 @@ TEST(Threshold, RefusesOtherTypes) {
     EXPECT_TRUE(same(dst, bytes));
 }
 
+TEST(AdaptiveThreshold, ComparesWithTheMeanAround) {
+    const Mat src = noise({31, 45}, KX_8U);
+    for (const int method : {ADAPTIVE_MEAN, ADAPTIVE_GAUSSIAN})
+        for (const int blockSize : {3, 5, 15, 31}) {
+            Mat mean, dst;
+            if (method == ADAPTIVE_MEAN) {
+                boxFilter(src, mean, KX_8U, Size(blockSize, blockSize), Point(-1, -1), true, BORDER_REPLICATE);
+            } else {
+                src.convertTo(mean, KX_32F);
+                GaussianBlur(mean, mean, Size(blockSize, blockSize), 0, 0, BORDER_REPLICATE);
+                mean.convertTo(mean, KX_8U);
+            }
+            for (const double offset : {0., 0.5, -2.5, 7., 300., -300.})
+                for (const bool inverted : {false, true}) {
+                    SCOPED_TRACE(testing::Message() << method << ' ' << blockSize << ' ' << offset << ' ' << inverted);
+                    adaptiveThreshold(src, dst, 99.5, method, inverted, blockSize, offset);
+                    for (int y = 0; y < src.rows; y++)
+                        for (int x = 0; x < src.cols; x++) {
+                            const int v = src.at<uchar>(y, x) - mean.at<uchar>(y, x);
+                            const bool set = inverted ? v <= -std::floor(offset) : v > -std::ceil(offset);
+                            ASSERT_EQ(dst.at<uchar>(y, x), set ? 100 : 0) << x << ", " << y;
+                        }
+                }
+        }
+}
+
+TEST(AdaptiveThreshold, SeesOnlyTheView) {
+    const Mat all = noise({20, 30}, KX_8U), view = inner(all);
+    Mat fromView, fromCopy;
+    adaptiveThreshold(view, fromView, 255, ADAPTIVE_MEAN, THRESH_BINARY, 7, 2);
+    adaptiveThreshold(view.clone(), fromCopy, 255, ADAPTIVE_MEAN, THRESH_BINARY, 7, 2);
+    EXPECT_TRUE(same(fromView, fromCopy));
+}
+
+TEST(AdaptiveThreshold, RefusesOtherArguments) {
+    Mat dst;
+    const Mat src(9, 9, KX_8U, Scalar(5));
+    EXPECT_ERROR(-215, "src.type() == KX_8UC1", adaptiveThreshold(Mat(9, 9, KX_8UC3), dst, 1, 0, 0, 3));
+    for (const int size : {1, 4, -3})
+        EXPECT_ERROR(-215, "blockSize % 2 == 1 && blockSize > 1", adaptiveThreshold(src, dst, 1, 0, 0, size));
+    EXPECT_ERROR(-206, "Unknown/unsupported adaptive threshold method", adaptiveThreshold(src, dst, 1, 2, 0, 3));
+    EXPECT_ERROR(-206, "Unknown/unsupported threshold type", adaptiveThreshold(src, dst, 1, 0, 2, 3));
+    adaptiveThreshold(src, dst, -1, 5, 5, 3);
+    EXPECT_EQ(countNonZero(dst), 0);
+}
+
 TEST(Threshold, WritesBytesForC) {
     Mat shorts = Mat_<short>{{-5, 100, 300}}, bytes(1, 3, KX_8U);
     KxMatND src = kxMatND(shorts), dst = kxMatND(bytes);
@@ -127,6 +174,7 @@ namespace {
 const Operation operations[] = {
     CALL(threshold(in({KX_8U, KX_16U, KX_16S, KX_32F, KX_64F}), out(), real(), real(), number(0, 9))),
     CALL(threshold(plane({KX_8U}), out(), real(), real(), number(0, 31))),
+    CALL(adaptiveThreshold(plane({KX_8U}), out(), real(), number(0, 1), number(0, 1), 2 * number(1, 9) + 1, real())),
 };
 
 }  // namespace

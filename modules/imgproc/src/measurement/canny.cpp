@@ -91,7 +91,9 @@ KX_SIMD_INLINE Sectors<s16x16> sectorsOf(const short* dx, const short* dy, s16x1
 KX_SIMD_INLINE Sectors<s32x8> sectorsOf(const short* dx, const short* dy, s32x8) {
     const s32x8 u = loadAs<s32x8>(dx), v = loadAs<s32x8>(dy);
     const u32x8 x = as<u32x8>(abs(u)), y = as<u32x8>(abs(v)) << 15, bound = x * splat<u32x8>(13573);
-    return {y<bound, y> bound + (x << 16), (u ^ v) < s32x8{}};
+    const s32x8 horizontal = y < bound;
+    const s32x8 vertical = y > bound + (x << 16);
+    return {horizontal, vertical, (u ^ v) < s32x8{}};
 }
 
 // Decides on a row from its lengths and those of its neighbours. Behind the ends of the rows lie zeros.

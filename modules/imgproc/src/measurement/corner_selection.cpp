@@ -1,0 +1,123 @@
+// The strongest corners, apart from each other.
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/saturate.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "kestrix2/imgproc/measurement.hpp"
+
+namespace kx {
+
+namespace {
+
+struct Candidate {
+    bool operator<(const Candidate& other) const {  // the best first; of equals, the last one in the image
+        if (strength != other.strength) return strength > other.strength;
+        return y != other.y ? y > other.y : x > other.x;
+    }
+
+    float strength;
+    int x, y;
+};
+
+// Where the strength exceeds the threshold and is the largest of 3x3 neighbours. What doesn't exceed it counts as 0;
+// the outermost rows and columns have no corners.
+std::vector<Candidate> findCandidates(const Mat& strength, const Mat& mask, float threshold) {
+    using namespace simd;
+    std::vector<Candidate> found;
+    const f32x8 thresholds = splat<f32x8>(threshold);
+    const int last = strength.cols - 1;
+    for (int y = 1; y < strength.rows - 1; y++) {
+        const float* const row = strength.ptr<float>(y);
+        for (int x = 1; x < last; x++) {
+            while (x <= last - 8 && !any(load<f32x8>(row + x) > thresholds)) x += 8;
+            const float v = row[x];
+            if (x >= last || !(v > threshold) || v == 0 || (!mask.empty() && !mask.at<uchar>(y, x))) continue;
+            bool largest = true;
+            for (int i = -1; i <= 1; i++)
+                for (int j = -1; j <= 1; j++) {
+                    const float other = strength.at<float>(y + i, x + j);
+                    largest &= v >= (other > threshold ? other : 0);
+                }
+            if (largest) found.push_back({v, x, y});
+        }
+    }
+    return found;
+}
+
+// Corners taken so far, by the squares of a grid: only those of nine squares can be too near.
+class Neighbourhood {
+public:
+    Neighbourhood(Size image, double minDistance)
+        : squaredDistance_(minDistance * minDistance),
+          side_(std::min(kxRound(minDistance), std::max(image.width, image.height))),
+          width_((image.width - 1) / side_ + 1),
+          height_((image.height - 1) / side_ + 1),
+          latest_(size_t(width_) * height_, -1) {}
+
+    // Whether there is room for a corner, which is then taken.
+    bool take(const Candidate& c) {
+        const int column = c.x / side_, row = c.y / side_;
+        for (int i = std::max(row - 1, 0); i <= std::min(row + 1, height_ - 1); i++)
+            for (int j = std::max(column - 1, 0); j <= std::min(column + 1, width_ - 1); j++)
+                for (int k = latest_[size_t(i) * width_ + j]; k >= 0; k = corners_[k].before) {
+                    const float dx = c.x - corners_[k].x, dy = c.y - corners_[k].y;
+                    if (squaredDistance_ > std::fma(dx, dx, dy * dy)) return false;
+                }
+        int& latest = latest_[size_t(row) * width_ + column];
+        corners_.push_back({static_cast<float>(c.x), static_cast<float>(c.y), latest});
+        latest = static_cast<int>(corners_.size()) - 1;
+        return true;
+    }
+
+private:
+    struct Corner {
+        float x, y;
+        int before;  // in the same square
+    };
+
+    double squaredDistance_;
+    int side_, width_, height_;
+    std::vector<int> latest_;
+    std::vector<Corner> corners_;
+};
+
+}  // namespace
+
+void goodFeaturesToTrack(InputArray _image, OutputArray _corners, int maxCorners, double qualityLevel,
+                         double minDistance, InputArray _mask, int blockSize, int gradientSize, bool useHarrisDetector,
+                         double k) {
+    KX_Assert(qualityLevel > 0 && minDistance >= 0 && maxCorners >= 0);
+    KX_Assert(_mask.empty() || (_mask.type() == KX_8UC1 && _mask.sameSize(_image)));
+    const Mat image = _image.getMat(), mask = _mask.getMat();
+    if (image.empty()) return _corners.release();
+
+    Mat strength;
+    if (useHarrisDetector)
+        cornerHarris(image, strength, blockSize, gradientSize, k, BORDER_REFLECT_101);
+    else
+        cornerMinEigenVal(image, strength, blockSize, gradientSize, BORDER_REFLECT_101);
+    double strongest = 0;
+    minMaxLoc(strength, nullptr, &strongest, nullptr, nullptr, mask);
+    std::vector<Candidate> candidates = findCandidates(strength, mask, static_cast<float>(strongest * qualityLevel));
+    std::sort(candidates.begin(), candidates.end());
+
+    std::vector<Point2f> corners;
+    Neighbourhood taken(image.size(), std::max(minDistance, 1.));
+    for (const Candidate& c : candidates) {
+        if (maxCorners > 0 && corners.size() == static_cast<size_t>(maxCorners)) break;
+        if (minDistance < 1 || taken.take(c)) corners.emplace_back(c.x, c.y);
+    }
+    if (corners.empty()) return _corners.release();
+    Mat(corners).convertTo(_corners, _corners.fixedType() ? _corners.type() : KX_32F);
+}
+
+void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCorners, double qualityLevel, double minDistance,
+                         InputArray mask, int blockSize, bool useHarrisDetector, double k) {
+    goodFeaturesToTrack(image, corners, maxCorners, qualityLevel, minDistance, mask, blockSize, 3, useHarrisDetector,
+                        k);
+}
+
+}  // namespace kx
