@@ -3,12 +3,34 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 
 namespace kx {
+
+namespace {
+
+// Sets out to `above` where v - mean > least, to `below` elsewhere. `out` may be one of the two.
+void compareWithMean(const uchar* v, const uchar* mean, uchar* out, int n, int least, uchar above, uchar below) {
+    using namespace simd;
+    int x = 0;
+    const auto run = [&](auto isAbove) {
+        for (; x <= n - 32; x += 32) {
+            const auto mask = isAbove(load<u8x32>(v + x), load<u8x32>(mean + x));
+            store(out + x, select(mask, splat<u8x32>(above), splat<u8x32>(below)));
+        }
+    };
+    // What is beyond the range of a byte clamps to the right side.
+    if (least >= 0)
+        run([k = splat<u8x32>(saturate_cast<uchar>(least))](u8x32 a, u8x32 m) { return a > addSaturated(m, k); });
+    else
+        run([k = splat<u8x32>(saturate_cast<uchar>(-least - 1))](u8x32 a, u8x32 m) { return a >= subSaturated(m, k); });
+    for (; x < n; x++) out[x] = v[x] - mean[x] > least ? above : below;
+}
+
+}  // namespace
 
 void adaptiveThreshold(InputArray _src, OutputArray _dst, double maxValue, int method, int type, int blockSize,
                        double offset) {
@@ -25,14 +47,15 @@ void adaptiveThreshold(InputArray _src, OutputArray _dst, double maxValue, int m
     Mat dst = createOutput(_dst, src, KX_8U, {&src});
     if (maxValue < 0) return void(dst = Scalar());
 
-    Mat mean;
+    Mat mean = overlaps(dst, src) ? Mat(src.size(), KX_8U) : dst;  // each is read before its place is written
     constexpr int border = BORDER_REPLICATE | BORDER_ISOLATED;
     if (method == ADAPTIVE_MEAN) {
         boxFilter(src, mean, KX_8U, Size(blockSize, blockSize), Point(-1, -1), true, border);
     } else {
-        src.convertTo(mean, KX_32F);
-        GaussianBlur(mean, mean, Size(blockSize, blockSize), 0, 0, border);
-        mean.convertTo(mean, KX_8U);
+        Mat smooth;
+        src.convertTo(smooth, KX_32F);
+        GaussianBlur(smooth, smooth, Size(blockSize, blockSize), 0, 0, border);
+        smooth.convertTo(mean, KX_8U);
     }
 
     // Both rules compare v - mean with one whole number.
@@ -41,10 +64,8 @@ void adaptiveThreshold(InputArray _src, OutputArray _dst, double maxValue, int m
     const int least = std::clamp(-(inverted ? kxFloor(offset) : kxCeil(offset)), -256, 256);
     forRuns(
         1 << 30,
-        [=, above = inverted ? uchar(0) : value, below = inverted ? value : uchar(0)](const auto& p, int n) {
-            const uchar *const v = p[0], *const m = p[1];
-            uchar* const out = p[2];
-            forValues(0, n, [=](int i) { out[i] = v[i] - m[i] > least ? above : below; });
+        [=](const auto& p, int n) {
+            compareWithMean(p[0], p[1], p[2], n, least, inverted ? 0 : value, inverted ? value : 0);
         },
         src, mean, dst);
 }
