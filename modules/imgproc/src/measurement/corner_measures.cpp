@@ -93,23 +93,23 @@ private:
     std::optional<PaddedRows> bytes;
 };
 
-// Sums over 3x3 values, down a column of 16 pixels. They are those of `boxFilter`: doubles, along a row added from the
-// left, along a column with the entering row added and the leaving one subtracted.
+// Sums over 3x3 values, down a column of eight pixels. They are those of `boxFilter`: doubles, along a row added from
+// the left, along a column with the entering row added and the leaving one subtracted.
 class ColumnSums {
 public:
     // `values` begin a pixel to the left and have rows of `step`, as the results have. Of the first two rows of an
     // image the sums are not complete yet.
     void add(const double* values, int rows, int step, float* out) {
         using namespace simd;
-        f64x4 sums[4], first[4], second[4];  // in registers
-        unrolled<4>([&](auto k) {
+        f64x4 sums[2], first[2], second[2];  // in registers
+        unrolled<2>([&](auto k) {
             sums[k] = load<f64x4>(sums_ + 4 * k);
             first[k] = load<f64x4>(first_ + 4 * k);
             second[k] = load<f64x4>(second_ + 4 * k);
         });
         for (; rows > 0; rows--, values += step, out += step) {
-            f64x4 complete[4];
-            unrolled<4>([&](auto k) {
+            f64x4 complete[2];
+            unrolled<2>([&](auto k) {
                 const double* const v = values + 4 * k;
                 const f64x4 entering = load<f64x4>(v) + load<f64x4>(v + 1) + load<f64x4>(v + 2);
                 complete[k] = sums[k] + entering;
@@ -118,9 +118,8 @@ public:
                 second[k] = entering;
             });
             store(out, toFloat(complete[0], complete[1]));
-            store(out + 8, toFloat(complete[2], complete[3]));
         }
-        unrolled<4>([&](auto k) {
+        unrolled<2>([&](auto k) {
             store(sums_ + 4 * k, sums[k]);
             store(first_ + 4 * k, first[k]);
             store(second_ + 4 * k, second[k]);
@@ -128,7 +127,7 @@ public:
     }
 
 private:
-    double sums_[16] = {}, first_[16] = {}, second_[16] = {};  // the last two rows, of which the first leaves next
+    double sums_[8] = {}, first_[8] = {}, second_[8] = {};  // the last two rows, of which the first leaves next
 };
 
 // Calls f(place, n, xx, xy, yy) for all pixels, in runs along a row, with the sums of dx * dx, dx * dy and dy * dy over
@@ -137,22 +136,19 @@ template <class F>
 void sumBlocks(Gradients& gradients, F f) {
     using namespace simd;
     constexpr int run = 32, step = run + 8;
-    const int rows = gradients.src.rows, cols = gradients.src.cols, band = std::max(32768 / cols, 16);
+    constexpr int band = 16, most = band + 2;
+    const int rows = gradients.src.rows, cols = gradients.src.cols;
     struct Columns {
-        ColumnSums sums[3][run / 16];
+        ColumnSums sums[3][run / 8];
     };
     std::vector<Columns> columns((cols - 1) / run + 1);
     constexpr float zeros[step] = {};
-    std::vector<double> products[3];
-    std::vector<float> sums[3];
+    alignas(64) double products[3][most * step];
+    alignas(64) float sums[3][most * step];
     for (int top = 0; top < rows; top += band) {
         const int bottom = std::min(top + band, rows);
         gradients.compute(std::max(top - 1, 0), bottom);  // the border below mirrors rows above
         const int first = top > 0 ? top : -1, last = bottom < rows ? bottom - 1 : rows, count = last - first + 1;
-        for (int c = 0; c < 3; c++) {
-            products[c].resize(size_t(count) * step);
-            sums[c].resize(size_t(count) * step);
-        }
         for (int x = 0; x < cols; x += run) {
             for (int i = 0; i < count; i++) {
                 const int row = borderInterpolate(first + i, rows, gradients.borderType) - gradients.first;
@@ -169,8 +165,8 @@ void sumBlocks(Gradients& gradients, F f) {
                 });
             }
             for (int c = 0; c < 3; c++)
-                for (int k = 0; k < run; k += 16)
-                    columns[x / run].sums[c][k / 16].add(&products[c][k], count, step, &sums[c][k]);
+                for (int k = 0; k < run; k += 8)
+                    columns[x / run].sums[c][k / 8].add(&products[c][k], count, step, &sums[c][k]);
             for (int i = std::max(1 - first, 0); i < count; i++) {
                 const float *const xx = &sums[0][i * step], *const xy = &sums[1][i * step],
                                    *const yy = &sums[2][i * step];
