@@ -1,0 +1,193 @@
+// The response of a camera, from exposures whose times are known.
+#include <cmath>
+#include <cstdlib>
+
+#include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/elementary.hpp"
+#include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "kestrix2/photo/exposures.hpp"
+#include "kestrix2/photo/hal/exposures.hpp"
+#include "photo/src/exposures/exposures.hpp"
+#include "photo/src/exposures/settings.hpp"
+
+namespace kx {
+
+namespace {
+
+// Finds the logarithms g of the response and those of the radiance e at the sample places, by least squares:
+// - g(value) - e(place) is the logarithm of the time, for every place and exposure;
+// - neighbouring differences of g are alike;
+// - g(128) is 0.
+class CalibrateDebevecImpl final : public WithSettings<CalibrateDebevec> {
+public:
+    CalibrateDebevecImpl(int samples, float lambda, bool random)
+        : WithSettings("CalibrateDebevec", {{"samples", &samples_}, {"lambda", &lambda_}, {"random", &random_}}),
+          samples_(samples),
+          lambda_(lambda),
+          random_(random) {}
+
+    void process(InputArrayOfArrays src, OutputArray _dst, InputArray _times) override {
+        const Exposures exposures(src, _times);
+        KX_Check(_times.type() == KX_32FC1, "times.type() == KX_32FC1");
+        const std::vector<Mat>& images = exposures.images;
+        const int channels = exposures.channels();
+        KX_Check(!images[0].empty(), "!images[0].empty()");
+        _dst.create(levels, 1, KX_32FC(channels));
+        const std::vector<Point> places = samplePlaces(images[0].size());
+
+        const int count = static_cast<int>(places.size()), equations = count * static_cast<int>(images.size());
+        std::vector<Mat> responses(channels);
+        for (int c = 0; c < channels; c++) {
+            Mat system = Mat::zeros(equations + levels + 1, levels + count, KX_64F);
+            Mat right = Mat::zeros(system.rows, 1, KX_64F), solution;
+            int row = 0;
+            for (int i = 0; i < count; i++)
+                for (size_t j = 0; j < images.size(); j++, row++) {
+                    const int z = images[j].ptr(places[i].y)[places[i].x * channels + c];
+                    const float weight = weights_.at<float>(z);
+                    system.at<double>(row, z) = weight;
+                    system.at<double>(row, levels + i) = -weight;
+                    right.at<double>(row) = weight * math::log(exposures.times[j]);
+                }
+            system.at<double>(row++, levels / 2) = 1;
+            for (int z = 1; z < levels - 1; z++, row++) {
+                const float weight = lambda_ * weights_.at<float>(z);
+                system.at<double>(row, z - 1) = weight;
+                system.at<double>(row, z) = -2 * weight;
+                system.at<double>(row, z + 1) = weight;
+            }
+            solve(system, right, solution, DECOMP_SVD);
+            solution.rowRange(0, levels).convertTo(responses[c], KX_32F);
+        }
+        const Mat dst = _dst.getMat();
+        merge(responses, dst);
+        exp(dst, dst);
+    }
+
+    float getLambda() const override { return lambda_; }
+    void setLambda(float value) override { lambda_ = value; }
+    int getSamples() const override { return samples_; }
+    void setSamples(int value) override { samples_ = value; }
+    bool getRandom() const override { return random_; }
+    void setRandom(bool value) override { random_ = value; }
+
+private:
+    std::vector<Point> samplePlaces(Size size) const {
+        std::vector<Point> places;
+        places.reserve(samples_);
+        if (random_) {
+            for (int i = 0; i < samples_; i++) {
+                const int x = std::rand() % size.width;
+                places.push_back(Point(x, std::rand() % size.height));
+            }
+            return places;
+        }
+        const int x_points = static_cast<int>(std::sqrt(double(size.width) * samples_ / size.height));
+        KX_RequireIn("process", 0 < x_points && x_points <= size.width, Error::AssertionFailed,
+                     "0 < x_points && x_points <= cols");
+        const int y_points = samples_ / x_points;
+        KX_RequireIn("process", 0 < y_points && y_points <= size.height, Error::AssertionFailed,
+                     "0 < y_points && y_points <= rows");
+        const Size step(size.width / x_points, size.height / y_points);
+        for (int i = 0; i < x_points; i++)
+            for (int j = 0; j < y_points; j++)
+                places.push_back(Point(step.width / 2 + i * step.width, step.height / 2 + j * step.height));
+        return places;
+    }
+
+    int samples_;
+    float lambda_;
+    bool random_;
+    const Mat weights_ = triangleWeights();
+};
+
+// Merges the exposures with the response so far. What a value stands for is then the mean of time and radiance over all
+// pixels that have it.
+class CalibrateRobertsonImpl final : public WithSettings<CalibrateRobertson> {
+public:
+    CalibrateRobertsonImpl(int iterations, float threshold)
+        : WithSettings("CalibrateRobertson", {{"max_iter", &iterations_}, {"threshold", &threshold_}}),
+          iterations_(iterations),
+          threshold_(threshold) {}
+
+    void process(InputArrayOfArrays src, OutputArray dst, InputArray _times) override {
+        const Exposures exposures(src, _times);
+        const int channels = exposures.channels();
+        KX_Assert(channels >= 1 && channels <= 3);
+        dst.create(levels, 1, KX_32FC(channels));
+        Mat response = dst.getMat();
+        linearResponse(channels).convertTo(response, KX_32F, 1. / 128);
+
+        const Mat reciprocals = 1 / countValues(exposures.images);
+        const Ptr<MergeRobertson> merging = createMergeRobertson();
+        for (int k = 0; k < iterations_; k++) {
+            merging->process(exposures.images, radiance_, exposures.times, response);
+            Mat next = Mat::zeros(response.size(), response.type());
+            for (size_t i = 0; i < exposures.images.size(); i++) addUp(exposures.images[i], exposures.times[i], next);
+            next = next.mul(reciprocals);
+            const Mat middle = next.row(128).clone();
+            for (int z = 0; z < levels; z++)
+                for (int c = 0; c < channels; c++) next.ptr<float>(z)[c] /= middle.ptr<float>()[c];
+
+            const double change = norm(next, response, NORM_L1);
+            next.copyTo(response);
+            if (threshold_ > static_cast<float>(change / channels)) break;
+        }
+    }
+
+    int getMaxIter() const override { return iterations_; }
+    void setMaxIter(int value) override { iterations_ = value; }
+    float getThreshold() const override { return threshold_; }
+    void setThreshold(float value) override { threshold_ = value; }
+    Mat getRadiance() const override { return radiance_; }
+
+private:
+    // How many pixels have each value.
+    static Mat countValues(const std::vector<Mat>& images) {
+        const int channels = images[0].channels();
+        std::vector<int64_t> counts(levels * channels);
+        for (const Mat& image : images)
+            forRuns(
+                INT_MAX,
+                [&](const auto& data, int n) {
+                    for (int x = 0; x < n; x++)
+                        for (int c = 0; c < channels; c++) counts[data[0][x * channels + c] * channels + c]++;
+                },
+                image);
+        Mat result(levels, 1, KX_32FC(channels));
+        std::copy(counts.begin(), counts.end(), result.ptr<float>());
+        return result;
+    }
+
+    void addUp(const Mat& image, float time, Mat& sums) const {
+        const int channels = image.channels();
+        float* const sum = sums.ptr<float>();
+        const auto add = [=](const auto& data, int n) {
+            const float* const radiance = reinterpret_cast<const float*>(data[1]);
+            for (int x = 0; x < n; x++)
+                for (int i = x * channels, c = 0; c < channels; i++, c++) {
+                    float& s = sum[data[0][i] * channels + c];
+                    s = std::fma(time, radiance[i], s);
+                }
+        };
+        forRuns(INT_MAX, add, image, radiance_);
+    }
+
+    int iterations_;
+    float threshold_;
+    Mat radiance_;
+};
+
+}  // namespace
+
+Ptr<CalibrateDebevec> createCalibrateDebevec(int samples, float lambda, bool random) {
+    return std::make_shared<CalibrateDebevecImpl>(samples, lambda, random);
+}
+Ptr<CalibrateRobertson> createCalibrateRobertson(int max_iter, float threshold) {
+    return std::make_shared<CalibrateRobertsonImpl>(max_iter, threshold);
+}
+
+}  // namespace kx

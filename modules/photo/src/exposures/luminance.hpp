@@ -1,0 +1,22 @@
+// What tone mapping begins and ends with.
+#pragma once
+
+#include "kestrix2/core/proxies.hpp"
+
+namespace kx {
+
+// Values from the lowest to the highest of all channels become 0 to 1, then their power 1 / gamma. Flat images keep
+// theirs. The arrays are of 32F with 3 channels, and may be the same.
+void stretch(const Mat& src, const Mat& dst, float gamma);
+
+// An image in the place of the result, stretched, and its luminance. Raises the errors of `process`.
+struct Scene {
+    Scene(InputArray src, OutputArray dst);
+
+    Mat image, luminance;
+};
+
+// The logarithms of n values; black counts as 1e-4.
+void logarithm(const float* luminance, float* dst, int n);
+
+}  // namespace kx

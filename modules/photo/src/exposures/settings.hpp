@@ -1,0 +1,55 @@
+// Algorithms whose settings storages keep.
+#pragma once
+
+#include <string>
+#include <utility>
+#include <variant>
+#include <vector>
+
+#include "kestrix2/core/persistence.hpp"
+
+namespace kx {
+
+// Implements `write` and `read` of an interface from a list of what there is, in this order.
+template <class Interface>
+class WithSettings : public Interface {
+public:
+    WithSettings(const WithSettings&) = delete;
+    WithSettings& operator=(const WithSettings&) = delete;
+
+    using Interface::write;
+    void write(FileStorage& fs) const final {
+        this->writeFormat(fs);
+        fs << "name" << name_;
+        for (const auto& [key, value] : settings_) {
+            fs << key;
+            std::visit([&](const auto* v) { writeValue(fs, *v); }, value);
+        }
+    }
+    void read(const FileNode& node) final {
+        const FileNode n = node["name"];
+        KX_Check(n.isString() && n.string() == name_, "n.isString() && String(n) == name");
+        for (const auto& [key, value] : settings_) std::visit([&, k = key](auto* v) { readValue(node[k], *v); }, value);
+    }
+
+protected:
+    using Settings = std::vector<std::pair<const char*, std::variant<int*, float*, bool*>>>;
+    WithSettings(const char* name, Settings settings) : name_(name), settings_(std::move(settings)) {}
+
+private:
+    template <class T>
+    static void writeValue(FileStorage& fs, T value) {
+        fs << value;
+    }
+    static void writeValue(FileStorage& fs, bool value) { fs << int(value); }
+    template <class T>
+    static void readValue(const FileNode& node, T& value) {
+        value = static_cast<T>(node);
+    }
+    static void readValue(const FileNode& node, bool& value) { value = static_cast<int>(node) != 0; }
+
+    const std::string name_;
+    const Settings settings_;
+};
+
+}  // namespace kx

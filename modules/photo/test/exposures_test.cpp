@@ -1,0 +1,287 @@
+#include <cmath>
+
+#include "kestrix2/imgproc/color.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
+#include "kestrix2/photo/exposures.hpp"
+#include "kestrix2/photo/hal/exposures.hpp"
+#include "storages.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// What a camera with this response makes of a scene at each exposure time.
+template <class Response>
+std::vector<Mat> photograph(const Mat& scene, const std::vector<float>& times, Response response) {
+    std::vector<Mat> images;
+    for (const float t : times) {
+        Mat image(scene.size(), KX_8UC(scene.channels()));
+        for (int y = 0; y < scene.rows; y++)
+            for (int i = 0; i < scene.cols * scene.channels(); i++)
+                image.ptr(y)[i] = saturate_cast<uchar>(response(scene.ptr<float>(y)[i] * t));
+        images.push_back(image);
+    }
+    return images;
+}
+
+// Soft shades of light, stronger to the right.
+Mat softScene(int rows, int cols, int cn) {
+    Mat scene(rows, cols, KX_32FC(cn));
+    for (int y = 0; y < rows; y++)
+        for (int x = 0; x < cols; x++)
+            for (int c = 0; c < cn; c++)
+                scene.ptr<float>(y)[x * cn + c] = std::exp(4.f * x / cols + 0.5f * std::sin(0.3f * y + c));
+    return scene;
+}
+
+const std::vector<float> times = {0.25f, 1, 3};
+
+}  // namespace
+
+TEST(Exposures, MergeDebevec) {
+    for (int cn : {1, 3, 4}) {
+        std::vector<Mat> images;
+        for (int i = 0; i < 3; i++) images.push_back(inner(noise({7, 603}, KX_8UC(cn), i)));
+        Mat response(256, 1, KX_32FC(cn)), dst;
+        for (int z = 0; z < 256; z++)
+            for (int c = 0; c < cn; c++) response.ptr<float>(z)[c] = std::pow((z + 1) / 129.f, 1.5f + c);
+        createMergeDebevec()->process(images, dst, times, response);
+        ASSERT_EQ(dst.type(), KX_32FC(cn));
+        for (int y = 0; y < dst.rows; y++)
+            for (int x = 0; x < dst.cols; x++) {
+                double total = 0, sums[4] = {};
+                for (int i = 0; i < 3; i++) {
+                    const uchar* const p = images[i].ptr(y) + x * cn;
+                    double weight = 0;
+                    for (int c = 0; c < cn; c++) weight += p[c] < 128 ? p[c] + 1 : 256 - p[c];
+                    for (int c = 0; c < cn; c++)
+                        sums[c] += weight * (std::log(response.ptr<float>(p[c])[c]) - std::log(times[i]));
+                    total += weight;
+                }
+                for (int c = 0; c < cn; c++) {
+                    const double expected = std::exp(sums[c] / total);
+                    ASSERT_NEAR(dst.ptr<float>(y)[x * cn + c], expected, expected * 3e-6);
+                }
+            }
+    }
+    // Without a response values are light, and black is as good as 1. Times may be of any type.
+    Mat dst;
+    createMergeDebevec()->process(std::vector<Mat>{Mat(1, 2, KX_8U, Scalar(0))}, dst, std::vector<int>{2});
+    EXPECT_NEAR(dst.at<float>(0), 0.5, 1e-6);
+}
+
+TEST(Exposures, MergeRobertson) {
+    std::vector<Mat> images;
+    for (int i = 0; i < 3; i++) images.push_back(inner(noise({7, 603}, KX_8UC3, i)));
+    images[0].at<Vec3b>(2, 2) = images[1].at<Vec3b>(2, 2) = images[2].at<Vec3b>(2, 2) = Vec3b(0, 255, 0);
+    Mat dst;
+    createMergeRobertson()->process(images, dst, times);
+    for (int y = 0; y < dst.rows; y++)
+        for (int x = 0; x < dst.cols; x++)
+            for (int c = 0; c < 3; c++) {
+                double radiance = 0, total = 0;
+                for (int i = 0; i < 3; i++) {
+                    const int z = images[i].at<Vec3b>(y, x)[c];
+                    const double weight = RobertsonWeights().at<Vec3f>(z)[c];
+                    radiance += times[i] * weight * z / 128;
+                    total += times[i] * times[i] * weight;
+                }
+                ASSERT_NEAR(dst.at<Vec3f>(y, x)[c], radiance / total, 1e-5 * std::abs(radiance / total));
+            }
+}
+
+TEST(Exposures, Refusals) {
+    const Ptr<MergeDebevec> merging = createMergeDebevec();
+    const Mat image(4, 4, KX_8UC3, Scalar::all(1)), response(255, 1, KX_32FC3, Scalar::all(1));
+    const std::vector<Mat> two{image, image};
+    const std::vector<float> one{1}, both{1, 2};
+    Mat dst;
+    EXPECT_ERROR(-215, "images.size() == times.total()", merging->process(two, dst, one));
+    EXPECT_ERROR(-215, "!images.empty()", merging->process(std::vector<Mat>(), dst, std::vector<float>()));
+    EXPECT_ERROR(-215, "images[i].cols == width && images[i].rows == height",
+                 merging->process(std::vector<Mat>{image, image.row(0)}, dst, both));
+    EXPECT_ERROR(-215, "images[i].type() == type",
+                 merging->process(std::vector<Mat>{image, Mat(4, 4, KX_8U)}, dst, both));
+    EXPECT_ERROR(-215, "images[0].depth() == KX_8U", merging->process(std::vector<Mat>{Mat(4, 4, KX_16U)}, dst, one));
+    EXPECT_ERROR(-215, "log_response.rows == LDR_SIZE && log_response.cols == 1 && log_response.channels() == channels",
+                 merging->process(two, dst, both, response));
+    EXPECT_ERROR(-215, "channels == 1 || channels == 3",
+                 createMergeMertens()->process(std::vector<Mat>{Mat(4, 4, KX_8UC2)}, dst));
+    EXPECT_ERROR(-215, "times.type() == KX_32FC1",
+                 createCalibrateDebevec()->process(two, dst, std::vector<double>{1, 2}));
+    EXPECT_ERROR(-215, "channels >= 1 && channels <= 3",
+                 createCalibrateRobertson()->process(std::vector<Mat>{Mat(4, 4, KX_8UC4)}, dst, one));
+    EXPECT_TRUE(dst.empty());
+    EXPECT_ERROR(-215, "0 < x_points && x_points <= cols", createCalibrateDebevec(0)->process(two, dst, both));
+}
+
+TEST(Exposures, CalibrationFindsTheResponse) {
+    const auto response = [](float light) { return 30 * std::pow(light, 0.6f); };
+    const std::vector<Mat> images = photograph(softScene(60, 200, 3), times, response);
+    const double scale = std::pow(30 / 128., 1 / 0.6);
+    const Ptr<CalibrateCRF> all[] = {createCalibrateDebevec(70, 10), createCalibrateDebevec(100, 10, true),
+                                     createCalibrateRobertson(200, 1e-4f)};
+    for (const Ptr<CalibrateCRF>& calibration : all) {
+        Mat found;
+        calibration->process(images, found, times);
+        ASSERT_EQ(found.type(), KX_32FC3);
+        for (int c = 0; c < 3; c++) {
+            EXPECT_NEAR(found.at<Vec3f>(128)[c], 1, 1e-4);
+            for (int z = 40; z < 220; z += 10) {
+                const double light = std::pow(z / 30., 1 / 0.6) * scale;
+                EXPECT_NEAR(found.at<Vec3f>(z)[c], light, 0.06 * light) << z;
+            }
+        }
+    }
+    EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
+    const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);
+    Mat found;
+    none->process(images, found, times);
+    EXPECT_EQ(found.at<Vec3f>(64), Vec3f::all(0.5f));
+}
+
+TEST(Exposures, Fusion) {
+    // Step by step, with whole arrays.
+    const auto fuse = [](const std::vector<Mat>& images, float contrastPower, float saturation, float exposure,
+                         int top) {
+        const int cn = images[0].channels();
+        std::vector<Mat> weights;
+        Mat total = Mat::zeros(images[0].size(), KX_32F), up;
+        for (const Mat& image : images) {
+            Mat v, gray, weight;
+            image.convertTo(v, KX_32F, 1 / 255.);
+            cn == 3 ? cvtColor(v, gray, COLOR_RGB_TO_GRAY) : v.copyTo(gray);
+            copyMakeBorder(gray, gray, 1, 1, 1, 1, BORDER_REFLECT_101);
+            weight.create(v.size(), KX_32F);
+            for (int y = 0; y < v.rows; y++)
+                for (int x = 0; x < v.cols; x++) {
+                    const float* const p = v.ptr<float>(y) + x * cn;
+                    const auto g = [&](int dy, int dx) { return double(gray.at<float>(y + 1 + dy, x + 1 + dx)); };
+                    const double contrast = std::abs(g(-1, 0) + g(1, 0) + g(0, -1) + g(0, 1) - 4 * g(0, 0));
+                    double mean = 0, deviation = 0, good = 1;
+                    for (int c = 0; c < cn; c++) mean += p[c] / cn;
+                    for (int c = 0; c < cn; c++) deviation += (p[c] - mean) * (p[c] - mean);
+                    for (int c = 0; c < cn; c++) good *= std::exp(-(p[c] - 0.5) * (p[c] - 0.5) / 0.08);
+                    weight.at<float>(y, x) = float(std::pow(contrast, contrastPower) * std::pow(good, exposure) *
+                                                       (cn == 3 ? std::pow(std::sqrt(deviation), saturation) : 1) +
+                                                   1e-12f);
+                }
+            weights.push_back(weight);
+            total += weight;
+        }
+        std::vector<Mat> result(top + 1), details, shares;
+        for (size_t i = 0; i < images.size(); i++) {
+            Mat v;
+            images[i].convertTo(v, KX_32F, 1 / 255.);
+            buildPyramid(v, details, top);
+            buildPyramid(weights[i] / total, shares, top);
+            for (int l = 0; l <= top; l++) {
+                if (l < top) {
+                    pyrUp(details[l + 1], up, details[l].size());
+                    details[l] = details[l] - up;
+                }
+                merge(std::vector<Mat>(cn, shares[l]), up);
+                result[l] = i ? Mat(result[l] + details[l].mul(up)) : Mat(details[l].mul(up));
+            }
+        }
+        for (int l = top; l > 0; l--) {
+            pyrUp(result[l], up, result[l - 1].size());
+            result[l - 1] += up;
+        }
+        return result[0];
+    };
+    const struct {
+        int rows, cols, cn, top;
+        float contrast, saturation, exposure;
+    } cases[] = {{67, 130, 3, 6, 1, 1, 0},   {67, 130, 3, 6, 1, 1, 1}, {40, 33, 3, 5, 0.5f, 0, 2},
+                 {33, 70, 1, 5, 1, 1, 1.5f}, {1, 40, 3, 0, 0, 1, 1},   {2, 3, 3, 1, 0, 0, 0}};
+    for (const auto& c : cases) {
+        std::vector<Mat> images;
+        for (int i = 0; i < 3; i++) images.push_back(inner(noise({c.rows + 2, c.cols + 2}, KX_8UC(c.cn), i)));
+        Mat dst;
+        createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
+        const Mat expected = fuse(images, c.contrast, c.saturation, c.exposure, c.top);
+        EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
+    }
+}
+
+TEST(Exposures, Alignment) {
+    Mat scene(160, 200, KX_32FC3, Scalar::all(10));
+    RNG random(3);
+    for (int i = 0; i < 200; i++) {
+        const Rect box(random.uniform(0, 180), random.uniform(0, 140), random.uniform(3, 60), random.uniform(3, 60));
+        scene(box & Rect(Point(), scene.size())).setTo(Scalar::all(random.uniform(1., 50.)));
+    }
+    std::vector<Mat> images, dst;
+    const Point shifts[] = {{7, -5}, {0, 0}, {-9, 12}};
+    for (int i = 0; i < 3; i++) {
+        const Mat view = scene(Rect(Point(20, 20) + shifts[i], Size(160, 120)));
+        images.push_back(photograph(view, {times[i]}, [](float light) { return 2.5f * light; })[0]);
+    }
+    const Ptr<AlignMTB> align = createAlignMTB(4, 4, false);
+    align->process(images, dst);
+    ASSERT_EQ(dst.size(), 3u);
+    EXPECT_EQ(dst[1].data, images[1].data);
+    Mat moved;
+    for (int i : {0, 2}) {
+        align->shiftMat(images[i], moved, shifts[i]);
+        EXPECT_TRUE(same(moved, dst[i])) << i;
+    }
+    EXPECT_EQ(moved.at<Vec3b>(119, 151), Vec3b());
+    EXPECT_EQ(moved.at<Vec3b>(12, 0), images[2].at<Vec3b>(0, 9));
+    align->setCut(true);
+    align->process(images, dst);
+    for (const Mat& image : dst) EXPECT_EQ(image.size(), Size(160 - 16, 120 - 17));
+
+    // More levels than so few rows can have.
+    Mat gray;
+    cvtColor(images[1], gray, COLOR_RGB_TO_GRAY);
+    EXPECT_EQ(createAlignMTB(9)->calculateShift(gray.rowRange(0, 40), gray.rowRange(0, 40)), Point());
+
+    const uchar values[] = {10, 10, 14, 15, 20, 200};
+    Mat above, counts;
+    align->computeBitmaps(Mat(1, 6, KX_8U, const_cast<uchar*>(values)), above, counts);  // the median is 15
+    EXPECT_TRUE(same(above, Mat(1, 6, KX_8U, (void*)"\0\0\0\0\377\377")));
+    EXPECT_TRUE(same(counts, Mat(1, 6, KX_8U, (void*)"\377\377\0\0\377\377")));
+}
+
+TEST(Exposures, SettingsAreStored) {
+    const struct {
+        Ptr<Algorithm> algorithm, other;
+        const char* stored;
+    } cases[] = {
+        {createAlignMTB(5, 3, true), createAlignMTB(1, 1, false),
+         "sname AlignMTB\nimax_bits 5\niexclude_range 3\nicut 1\n"},
+        {createCalibrateDebevec(50, 5, false), createCalibrateDebevec(1, 1, true),
+         "sname CalibrateDebevec\nisamples 50\ndlambda 5.0\nirandom 0\n"},
+        {createCalibrateRobertson(9, 2), createCalibrateRobertson(),
+         "sname CalibrateRobertson\nimax_iter 9\ndthreshold 2.0\n"},
+        {createMergeMertens(1, 2, 3), createMergeMertens(),
+         "sname MergeMertens\ndcontrast_weight 1.0\ndsaturation_weight 2.0\ndexposure_weight 3.0\n"},
+        {createTonemap(2), createTonemap(), "sname Tonemap\ndgamma 2.0\n"},
+        {createTonemapDrago(2, 3, 4), createTonemapDrago(),
+         "sname TonemapDrago\ndgamma 2.0\ndbias 4.0\ndsaturation 3.0\n"},
+        {createTonemapDurand(2, 3, 4, 5, 6), createTonemapDurand(),
+         "sname TonemapDurand\ndgamma 2.0\ndcontrast 3.0\ndsigma_color 5.0\ndsigma_space 6.0\ndsaturation 4.0\n"},
+        {createTonemapReinhard(2, 3, 4, 5), createTonemapReinhard(),
+         "sname TonemapReinhard\ndgamma 2.0\ndintensity 3.0\ndlight_adapt 4.0\ndcolor_adapt 5.0\n"},
+        {createTonemapMantiuk(2, 3, 4), createTonemapMantiuk(),
+         "sname TonemapMantiuk\ndgamma 2.0\ndscale 3.0\ndsaturation 4.0\n"},
+    };
+    for (const auto& c : cases) {
+        const auto textOf = [](const Ptr<Algorithm>& a) { return Copy([&](FileStorage& fs) { a->write(fs); }).text; };
+        const std::string text = textOf(c.algorithm);
+        EXPECT_NE(text.find(std::string("iformat 3\n") + c.stored), std::string::npos) << text;
+        const Copy copy([&](FileStorage& fs) { c.algorithm->write(fs); });
+        c.other->read(copy.in.root());
+        EXPECT_EQ(textOf(c.other), text);
+        const Copy foreign([](FileStorage& fs) {
+            fs << "name"
+               << "Other";
+        });
+        EXPECT_ERROR(-215, "n.isString() && String(n) == name", c.other->read(foreign.in.root()));
+        EXPECT_EQ(textOf(c.other), text);
+    }
+}
