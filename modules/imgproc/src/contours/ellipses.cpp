@@ -31,7 +31,9 @@ struct CentredPoints {
             reach = std::max({reach, std::abs(p.x), std::abs(p.y)});
         }
         if (reach > 2000 && std::isfinite(reach)) {
-            unit = std::exp2(std::ceil(std::log2(reach / 2000)));
+            int bits = 0;
+            std::frexp(reach / 2000, &bits);
+            unit = std::ldexp(1, bits);
             for (Point2d& p : all) p = p * (1 / unit);
         }
     }
