@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/hal/measurement.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
 #include "operations.hpp"
 #include "test.hpp"
@@ -60,6 +61,8 @@ TEST(Contours, EnclosingCircles) {
     minEnclosingCircle(std::vector<Point2f>{{0, 0}, {4, 0}, {0, 3}}, center, radius);
     EXPECT_EQ(center, Point2f(2, 1.5f));
     EXPECT_FLOAT_EQ(radius, 2.5001f);
+    findSecondPoint(square.data(), 2, center, radius);
+    EXPECT_EQ(center, Point2f(5, 5));
     RNG rng(5);
     for (int run = 0; run < 2000; run++) {  // far from the origin, and with many that are the same
         std::vector<Point> points;

@@ -5,6 +5,7 @@
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/contours/points.hpp"
 #include "kestrix2/imgproc/contours.hpp"
+#include "kestrix2/imgproc/hal/measurement.hpp"
 
 namespace kx {
 

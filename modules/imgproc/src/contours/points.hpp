@@ -29,8 +29,4 @@ private:
 Rect pointSetBoundingRect(const Mat& points);
 Rect maskBoundingRect(const Mat& img);
 
-// The smallest circle through point i that holds all points before it.
-template <class P>
-KX_API void findSecondPoint(const P* points, int i, Point2f& center, float& radius);
-
 }  // namespace kx
