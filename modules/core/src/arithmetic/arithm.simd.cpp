@@ -498,3 +498,6 @@ constinit const std::array<uchar, 769> g_Saturate8u = [] {
 }();
 
 }  // namespace kx
+
+// The same table under its name in C.
+extern "C" KX_API const uchar ikxSaturate8u_kx[769] __attribute__((alias("_ZN2kx12g_Saturate8uE")));
