@@ -1,8 +1,8 @@
 // The bilateral filter.
 //
 // A neighbour's weight is the product of one for its distance and one for its difference. Two pixels have the same
-// weight for each other: each row finds only its weights with the neighbours to the right and below, and keeps them for
-// the rows that look back. Strips of columns keep them in the cache. Every pixel meets its neighbours row by row.
+// weight for each other, and looking it up is most of the work: each row finds its weights with the rows below, then
+// adds to their sums as well as to its own. Every pixel still meets its neighbours row by row, from left to right.
 #include <algorithm>
 #include <cfloat>
 #include <cmath>
@@ -10,6 +10,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
+#include "core/src/numbers/row_walk.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/stat.hpp"
@@ -23,27 +24,30 @@ using namespace simd;
 
 constexpr int slack = 32;  // values that vectors may touch behind a row
 
+constexpr int roundUp(int n, int unit) { return (n + unit - 1) / unit * unit; }
+
 // The exponent of a Gaussian over the squared distance.
 double coefficient(double sigma) { return std::max(-0.5 / (sigma * sigma), -DBL_MAX); }
 
-// The neighbours in a disc, row by row: the i-th and the i-th last lie opposite.
+// The neighbours within a radius: weights[y][x] for those y rows and x columns away.
 struct Disc {
-    Disc(int radius_, double sigma) : radius(radius_) {
-        for (int y = -radius; y <= radius; y++)
-            for (int x = -radius; x <= radius; x++) {
+    Disc(int radius_, double sigma) : radius(radius_), weights(radius + 1) {
+        for (int y = 0; y <= radius; y++)
+            for (int x = 0;; x++) {
                 const double r = std::sqrt(double(y) * y + double(x) * x);
-                if (r > radius) continue;
-                places.push_back(Point(x, y));
-                weights.push_back(static_cast<float>(math::exp(coefficient(sigma) * (r * r))));
+                if (r > radius) break;
+                weights[y].push_back(static_cast<float>(math::exp(coefficient(sigma) * (r * r))));
             }
     }
+    int reach(int y) const { return static_cast<int>(weights[y].size()) - 1; }  // in columns
 
     int radius;
-    std::vector<Point> places;
-    std::vector<float> weights;
+    std::vector<std::vector<float>> weights;
 };
 
 // The weights of differences between bytes, summed over the channels.
+//
+// Most neighbours differ little. Small differences are looked up in pairs: a load finds the weights of two pixels.
 template <int cn>
 class ByteDifferences {
 public:
@@ -51,44 +55,61 @@ public:
 
     explicit ByteDifferences(double sigma) {
         for (int i = 0; i < 256 * cn; i++) weights_[i] = static_cast<float>(math::exp(coefficient(sigma) * (i * i)));
+        for (int i = 0; i < small * small; i++) pairs_[i] = {weights_[i % small], weights_[i / small]};
     }
 
     float ofEqual() const { return weights_[0]; }
 
     // n weights, times `factor`, of the pixels at a and b, whose channels are `plane` bytes apart.
     [[gnu::noinline]] void weigh(const uchar* a, const uchar* b, size_t plane, int n, float factor, float* out) const {
-        using Sum = std::conditional_t<cn == 1, uint8_t, uint16_t>;
-        constexpr int block = 128;  // so the sums are read from memory, not picked out of vectors
-        Sum sums[block];
-        for (int first = 0; first < n; first += block) {
-            const int end = std::min(block, n - first);
-            for (int i = 0; i < end; i += 32) {
-                if constexpr (cn == 1) {
-                    store(sums + i, difference(a + first + i, b + first + i));
-                } else {
-                    u16x16 low = {}, high = {};
-                    for (int c = 0; c < cn; c++) {
-                        const u8x32 d = difference(a + c * plane + first + i, b + c * plane + first + i);
-                        low += widenLow(d);
-                        high += widenHigh(d);
-                    }
-                    store(sums + i, low);
-                    store(sums + i + 16, high);
-                }
+        constexpr int blocks = 4;  // several, so that differences are read from memory, not picked out of vectors
+        uint16_t sums[blocks][32];
+        bool areSmall[blocks];
+        const f32x8 factors = splat<f32x8>(factor);
+        for (int first = 0; first < n; first += 32 * blocks) {
+            const int end = std::min(blocks, (n - first + 31) / 32);
+            for (int i = 0; i < end; i++) areSmall[i] = sumUp(a + first + 32 * i, b + first + 32 * i, plane, sums[i]);
+            for (int i = 0; i < end; i++) {
+                float* const to = out + first + 32 * i;
+                const uint16_t* const sum = sums[i];
+                if (areSmall[i])
+                    for (int k = 0; k < 32; k += 8)
+                        store(to + k,
+                              factors * as<f32x8>(gather<f64x4>([&](int j) { return pairs_ + sum[k / 2 + j]; })));
+                else
+                    for (int k = 0; k < 32; k += 8)
+                        store(to + k, factors * gather<f32x8>([&](int j) { return weights_ + sum[k + j]; }));
             }
-            for (int i = 0; i < end; i += 8)
-                store(out + first + i,
-                      splat<f32x8>(factor) * gather<f32x8>([&](int k) { return weights_ + sums[i + k]; }));
         }
     }
 
 private:
-    static u8x32 difference(const uchar* a, const uchar* b) {
-        const u8x32 x = load<u8x32>(a), y = load<u8x32>(b);
-        return max(x, y) - min(x, y);
+    static constexpr int small = 64;
+
+    // The differences of 32 pixels; if all are small, 16 indices of pairs.
+    static bool sumUp(const uchar* a, const uchar* b, size_t plane, uint16_t* sums) {
+        u8x32 total = {};  // clamped
+        u16x16 low = {}, high = {};
+        for (int c = 0; c < cn; c++) {
+            const u8x32 x = load<u8x32>(a + c * plane), y = load<u8x32>(b + c * plane), d = max(x, y) - min(x, y);
+            total = addSaturated(total, d);
+            low += widenLow(d);
+            high += widenHigh(d);
+        }
+        const bool areSmall = !any(total & splat<u8x32>(256 - small));
+        if (areSmall) {
+            store(sums, mulAddPairs(total, as<s8x32>(splat<u16x16>(1 + small * 256))));
+        } else {
+            store(sums, low);
+            store(sums + 16, high);
+        }
+        return areSmall;
     }
 
     float weights_[256 * cn];
+    struct Pair {
+        float first, second;
+    } pairs_[small * small];
 };
 
 // The same between floats: interpolated in a table over all differences in the image.
@@ -116,8 +137,14 @@ public:
             const s32x8 bin = each<s32x8>([](auto x) { return __builtin_convertvector(x, Register<int>); }, place);
             int bins[8];
             store(bins, bin);
-            const f32x8 lower = gather<f32x8>([&](int k) { return weights_ + bins[k]; });
-            const f32x8 upper = gather<f32x8>([&](int k) { return weights_ + bins[k] + 1; });
+            // Neighbours in the table come in one load; then the first ones go to one half, the second ones to the
+            // other.
+            constexpr uint32_t order[] = {0, 2, 4, 6, 1, 3, 5, 7};
+            const auto both = [&](int first) {
+                return permute(as<f32x8>(gather<f64x4>([&](int k) { return weights_ + bins[first + k]; })),
+                               load<u32x8>(order));
+            };
+            const f32x8 low = both(0), high = both(4), lower = lowHalves(low, high), upper = highHalves(low, high);
             const f32x8 part = place - toFloat(bin);
             store(out + i, splat<f32x8>(factor) * fma(part, upper, (splat<f32x8>(1) - part) * lower));
         }
@@ -140,23 +167,30 @@ private:
     float weights_[bins + 2];
 };
 
-// Adds up `vectors` * 8 pixels, whose channels are `plane` floats apart; behind the channels are the sums of weights.
-template <int cn, int vectors>
-void addUp(const float* const* weights, const float* const* values, size_t plane, int taps, int x, float* sums,
-           size_t sumPlane) {
-    f32x8 sum[cn + 1][vectors];
-    unrolled<vectors>(
-        [&](auto k) { unrolled<cn + 1>([&](auto c) { sum[c][k] = load<f32x8>(sums + c * sumPlane + x + 8 * k); }); });
-    for (int t = 0; t < taps; t++) {
-        const float *const weight = weights[t] + x, *const value = values[t] + x;
-        unrolled<vectors>([&](auto k) {
-            const f32x8 w = load<f32x8>(weight + 8 * k);
-            unrolled<cn>([&](auto c) { sum[c][k] = fma(load<f32x8>(value + c * plane + 8 * k), w, sum[c][k]); });
-            sum[cn][k] += w;
-        });
+// What a row adds up: another one and its weights, whose channels are planes apart.
+struct Neighbour {
+    const float *weights, *values;
+};
+
+template <int cn>
+void addNeighbours(const std::vector<Neighbour>& neighbours, size_t plane, int width, float* sums) {
+    constexpr int vectors = cn == 1 ? 4 : 2;  // as many as the registers hold
+    const Neighbour *const begin = neighbours.data(), *const end = begin + neighbours.size();
+    for (int x = 0; x < width; x += 8 * vectors, sums += 8 * vectors) {
+        f32x8 sum[cn + 1][vectors];
+        unrolled<vectors>(
+            [&](auto k) { unrolled<cn + 1>([&](auto c) { sum[c][k] = load<f32x8>(sums + c * plane + 8 * k); }); });
+        for (const Neighbour* neighbour = begin; neighbour != end; neighbour++) {
+            const float *const weights = neighbour->weights + x, *const values = neighbour->values + x;
+            unrolled<vectors>([&](auto k) {
+                const f32x8 w = load<f32x8>(weights + 8 * k);
+                unrolled<cn>([&](auto c) { sum[c][k] = fma(load<f32x8>(values + c * plane + 8 * k), w, sum[c][k]); });
+                sum[cn][k] += w;
+            });
+        }
+        unrolled<vectors>(
+            [&](auto k) { unrolled<cn + 1>([&](auto c) { store(sums + c * plane + 8 * k, sum[c][k]); }); });
     }
-    unrolled<vectors>(
-        [&](auto k) { unrolled<cn + 1>([&](auto c) { store(sums + c * sumPlane + x + 8 * k, sum[c][k]); }); });
 }
 
 // Down a strip of columns.
@@ -164,157 +198,137 @@ template <int cn, class Differences>
 class Strip {
 public:
     using T = typename Differences::Value;
-    static constexpr int widest = 512;
 
     Strip(const Disc& disc, const Differences& differences)
-        : disc_(disc),
+        : widest(std::max(256, 4 * roundUp(disc.radius, 8)) - roundUp(disc.radius, 4)),
+          disc_(disc),
           differences_(differences),
           radius_(disc.radius),
-          plane_(size_t(widest) + 2 * radius_ + slack),
-          values_((2 * radius_ + 1) * cn * plane_),
-          floats_(std::is_same_v<T, float> ? 0 : values_.size()),
-          centreWeights_(plane_, differences.ofEqual()) {
-        const int taps = static_cast<int>(disc.places.size());
-        size_t size = 0;
-        for (int t = taps / 2 + 1; t < taps && size < mostKept; t++) {
-            kept_.push_back(size);
-            size += (disc.places[t].y + 1) * plane_;
-        }
-        isKept_ = size < mostKept;
-        atOnce_ = isKept_ ? taps : std::min(taps, 64);
-        weights_.resize(isKept_ ? size : atOnce_ * plane_);
-        sums_.resize((cn + 1) * sumPlane);
-        weightRows_.resize(atOnce_);
-        valueRows_.resize(atOnce_);
+          beside_(roundUp(radius_, 16)),
+          plane_(roundUp(widest, 16) + 2 * beside_ + slack),
+          values_((2 * radius_ + 1) * cn, plane_, DataType<T>::depth, Scalar(0)),
+          floats_(values_),
+          sums_((radius_ + 1) * (cn + 1), plane_, KX_32F),
+          weights_(2 * radius_ + 1, plane_, KX_32F, Scalar(0)),
+          ones_(1, plane_, KX_32F, Scalar(differences.ofEqual())) {
+        if (!std::is_same_v<T, float>) floats_ = Mat(values_.size(), KX_32F, Scalar(0));
     }
 
     // `width` columns from x on. The image has `radius` more pixels on each side.
     void filter(const Mat& padded, Mat& dst, int x, int width) {
+        width_ = width;
         for (int row = 0; row < padded.rows; row++) {
-            read(padded.ptr<T>(row) + size_t(x) * cn, row, width + 2 * radius_);
+            read(padded.ptr<T>(row) + size_t(x) * cn, row);
             const int centre = row - radius_;
             if (centre < 0) continue;
-            if (isKept_) weighForward(centre, width);
-            if (centre < radius_) continue;
-            average(centre, width);
+            const auto isWanted = [&](int r) { return radius_ <= r && r < padded.rows - radius_; };
+            for (int y = 0; y <= radius_; y++) meet(centre, y, isWanted(centre), isWanted(centre + y));
+            if (!isWanted(centre)) continue;
             T* const out = dst.ptr<T>(centre - radius_) + size_t(x) * cn;
-            write(out, width);
+            divide(sums(centre));
+            write(sums(centre), out);
             if constexpr (std::is_same_v<T, float>)
                 if (x + width == dst.cols)
                     for (int i = width - dst.cols % 4; i < width; i++) averageSingle(centre, i, out + i * cn);
         }
     }
 
+    const int widest;
+
 private:
-    static constexpr size_t mostKept = 1 << 18, sumPlane = widest + slack;
-
     // Rows and columns are counted in the padded image, columns from the strip's first pixel on.
-    T* values(int row, int x) { return values_.data() + row % (2 * radius_ + 1) * cn * plane_ + radius_ + x; }
-    float* floats(int row, int x) {
-        if constexpr (std::is_same_v<T, float>)
-            return values(row, x);
-        else
-            return floats_.data() + row % (2 * radius_ + 1) * cn * plane_ + radius_ + x;
-    }
-    // Of the pixels in a row with their neighbours at place t, in the second half of the disc.
-    float* kept(int row, int x, size_t t) {
-        const size_t i = t - disc_.places.size() / 2 - 1;
-        return weights_.data() + kept_[i] + row % (disc_.places[t].y + 1) * plane_ + radius_ + x;
-    }
+    T* values(int row, int x) { return values_.ptr<T>(row % (2 * radius_ + 1) * cn) + beside_ + x; }
+    float* floats(int row, int x) { return floats_.ptr<float>(row % (2 * radius_ + 1) * cn) + beside_ + x; }
+    float* sums(int row) { return sums_.ptr<float>(row % (radius_ + 1) * (cn + 1)); }
+    // Of pixels with those dx to the right, in the rows that meet.
+    float* weights(int dx, int x) { return weights_.ptr<float>(dx + radius_) + beside_ + x; }
 
-    void read(const T* src, int row, int n) {
-        T* const to = values(row, -radius_);
-        float* const asFloats = floats(row, -radius_);
-        for (int c = 0; c < cn; c++)
-            for (int i = 0; i < n; i++) asFloats[c * plane_ + i] = to[c * plane_ + i] = src[i * cn + c];
-    }
-
-    void weighForward(int row, int width) {
-        for (size_t t = disc_.places.size() / 2 + 1; t < disc_.places.size(); t++) {
-            const Point p = disc_.places[t];
-            const int begin = std::min(0, -p.x), end = std::max(width, width - p.x);  // where someone looks back too
-            differences_.weigh(values(row, begin), values(row + p.y, begin + p.x), plane_, end - begin,
-                               disc_.weights[t], kept(row, begin, t));
+    void read(const T* src, int row) {
+        const int n = width_ + 2 * radius_;
+        for (int c = 0; c < cn; c++) {
+            T* const to = values(row, -radius_) + c * plane_;
+            float* const asFloats = floats(row, -radius_) + c * plane_;
+            forValues(0, n, [=](int i) { asFloats[i] = to[i] = src[i * cn + c]; });
         }
+        std::fill_n(sums(row), (cn + 1) * plane_, 0.f);
     }
 
-    void average(int row, int width) {
-        const size_t taps = disc_.places.size();
-        std::fill(sums_.begin(), sums_.end(), 0.f);
-        for (size_t first = 0; first < taps; first += atOnce_) {
-            const size_t n = std::min(atOnce_, taps - first);
-            for (size_t i = 0; i < n; i++) {
-                const size_t t = first + i;
-                const Point p = disc_.places[t];
-                valueRows_[i] = floats(row + p.y, p.x);
-                if (t == taps / 2) {
-                    weightRows_[i] = centreWeights_.data();
-                } else if (isKept_) {
-                    weightRows_[i] = t > taps / 2 ? kept(row, 0, t) : kept(row + p.y, p.x, taps - 1 - t);
-                } else {
-                    float* const weights = weights_.data() + i * plane_;
-                    differences_.weigh(values(row, 0), values(row + p.y, p.x), plane_, width, disc_.weights[t],
-                                       weights);
-                    weightRows_[i] = weights;
-                }
+    // Adds a row and the one dy below to each other's sums.
+    void meet(int row, int dy, bool isRowWanted, bool isOtherWanted) {
+        if (!isRowWanted && !isOtherWanted) return;
+        const int reach = disc_.reach(dy), other = row + dy;
+        for (int dx = dy ? -reach : 1; dx <= reach; dx++) {
+            const int begin = std::min(0, -dx), end = std::max(width_, width_ - dx);
+            differences_.weigh(values(row, begin), values(other, begin + dx), plane_, end - begin,
+                               disc_.weights[dy][std::abs(dx)], weights(dx, begin));
+        }
+        const auto lookBack = [&](int last) {
+            for (int dx = reach; dx >= last; dx--) neighbours_.push_back({weights(dx, -dx), floats(row, -dx)});
+        };
+        if (isOtherWanted && dy > 0) {
+            lookBack(-reach);
+            addNeighbours<cn>(neighbours_, plane_, width_, sums(other));
+            neighbours_.clear();
+        }
+        if (isRowWanted) {
+            if (dy == 0) {
+                lookBack(1);
+                neighbours_.push_back({ones_.ptr<float>(), floats(row, 0)});
             }
-            constexpr int vectors = cn == 1 ? 4 : 2;
-            for (int x = 0; x < width; x += 8 * vectors)
-                addUp<cn, vectors>(weightRows_.data(), valueRows_.data(), plane_, static_cast<int>(n), x, sums_.data(),
-                                   sumPlane);
+            for (int dx = dy ? -reach : 1; dx <= reach; dx++)
+                neighbours_.push_back({weights(dx, 0), floats(other, dx)});
+            addNeighbours<cn>(neighbours_, plane_, width_, sums(row));
+            neighbours_.clear();
         }
-        for (int x = 0; x < width; x += 8) {
-            const f32x8 total = load<f32x8>(&sums_[cn * sumPlane + x]), inverse = splat<f32x8>(1) / total;
+    }
+
+    void divide(float* sums) {
+        for (int x = 0; x < width_; x += 8) {
+            const f32x8 total = load<f32x8>(sums + cn * plane_ + x), inverse = splat<f32x8>(1) / total;
             for (int c = 0; c < cn; c++) {
-                float* const at = &sums_[c * sumPlane + x];
+                float* const at = sums + c * plane_ + x;
                 store(at, cn == 1 ? load<f32x8>(at) / total : load<f32x8>(at) * inverse);
             }
         }
     }
 
-    void write(T* out, int width) {
-        if constexpr (std::is_same_v<T, uchar>) {
-            uchar bytes[cn][sumPlane];
-            for (int c = 0; c < cn; c++)
-                for (int x = 0; x < width; x += 32) {
-                    const auto at = [&](int k) { return roundToInt<uchar>(load<f32x8>(&sums_[c * sumPlane + x + k])); };
-                    store(bytes[c] + x, narrow<u8x32>(at(0), at(8), at(16), at(24)));
-                }
-            for (int x = 0; x < width; x++)
-                for (int c = 0; c < cn; c++) out[x * cn + c] = bytes[c][x];
-        } else {
-            for (int x = 0; x < width; x++)
-                for (int c = 0; c < cn; c++) out[x * cn + c] = sums_[c * sumPlane + x];
+    void write(float* means, T* out) {
+        for (int c = 0; c < cn; c++, means += plane_) {
+            if constexpr (std::is_same_v<T, uchar>)
+                for (int x = 0; x < width_; x += 8) store(means + x, roundToInt<uchar>(load<f32x8>(means + x)));
+            using Result = std::conditional_t<std::is_same_v<T, uchar>, int, float>;
+            const Result* const results = reinterpret_cast<const Result*>(means);
+            forValues(0, width_, [=](int x) { out[x * cn + c] = static_cast<T>(results[x]); });
         }
     }
 
     void averageSingle(int row, int x, float* out) {
         const float* const centre = floats(row, x);
         float total = 0, sums[cn] = {};
-        for (size_t t = 0; t < disc_.places.size(); t++) {
-            const float* const value = floats(row + disc_.places[t].y, x + disc_.places[t].x);
-            float difference = std::abs(*value - *centre);
-            for (int c = 1; c < cn; c++) difference += std::abs(value[c * plane_] - centre[c * plane_]);
-            const float weight = differences_.weigh(difference, disc_.weights[t]);
-            total += weight;
-            for (int c = 0; c < cn; c++) sums[c] = std::fma(value[c * plane_], weight, sums[c]);
+        for (int dy = -radius_; dy <= radius_; dy++) {
+            const std::vector<float>& factors = disc_.weights[std::abs(dy)];
+            const int reach = disc_.reach(std::abs(dy));
+            for (int dx = -reach; dx <= reach; dx++) {
+                const float* const value = floats(row + dy, x + dx);
+                float difference = std::abs(*value - *centre);
+                for (int c = 1; c < cn; c++) difference += std::abs(value[c * plane_] - centre[c * plane_]);
+                const float weight = differences_.weigh(difference, factors[std::abs(dx)]);
+                total += weight;
+                for (int c = 0; c < cn; c++) sums[c] = std::fma(value[c * plane_], weight, sums[c]);
+            }
         }
         for (int c = 0; c < cn; c++) out[c] = cn == 1 ? sums[c] / total : sums[c] * (1 / total);
     }
 
     const Disc& disc_;
     const Differences& differences_;
-    int radius_;
-    size_t plane_;                // from channel to channel
-    std::vector<T> values_;       // the rows under the disc
-    std::vector<float> floats_;   // the same, if they are bytes
-    std::vector<float> weights_;  // kept ones: the last few rows of each neighbour
-    std::vector<size_t> kept_;    // where those of a neighbour begin
-    std::vector<float> centreWeights_;
-    std::vector<float> sums_;  // of the channels, and of the weights
-    std::vector<const float*> weightRows_, valueRows_;
-    bool isKept_;    // else there are too many, and each is computed twice
-    size_t atOnce_;  // neighbours to add up in one go
+    int radius_, width_ = 0;
+    int beside_, plane_;  // values on each side of a row, and from channel to channel
+    Mat values_;          // the rows under the disc
+    Mat floats_;          // the same as floats
+    Mat sums_;            // of the rows from the current one on
+    Mat weights_, ones_;
+    std::vector<Neighbour> neighbours_;
 };
 
 template <int cn, class Differences>
