@@ -200,7 +200,12 @@ namespace {
 const Operation operations[] = {
     CALL(cornerMinEigenVal(in({KX_8U, KX_32F}), rounded(), number(1, 5), number(-1, 5), number(0, 4) | 16)),
     CALL(cornerHarris(plane({KX_8U, KX_32F}), rounded(), number(1, 5), 3, 0.04, number(0, 4) | 16)),
-    CALL(cornerEigenValsAndVecs(plane({KX_8U}), apart(), number(1, 5), 3, 4 | 16)),
+    {"cornerEigenValsAndVecs",
+     [] {
+         Mat result;  // others are kept that have room for as many values
+         cornerEigenValsAndVecs(plane({KX_8U}), result, number(1, 5), 3, 4 | 16);
+         keepResult(result);
+     }},
     CALL(preCornerDetect(plane({KX_8U, KX_32F}), rounded(), 3, 4 | 16)),
     CALL(goodFeaturesToTrack(plane({KX_8U}).clone(), vector(), number(0, 9), 0.1, number(0, 9))),
 };

@@ -1,3 +1,4 @@
+#include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 #include "operations.hpp"
 
@@ -47,6 +48,25 @@ TEST(MatchTemplate, ScoresEveryPlaceByDefinition) {
                 matchTemplate(templ, image, exchanged, method);
                 EXPECT_TRUE(same(exchanged, result));
             }
+}
+
+// Images are transformed in tiles, whose own ends must not show: here the first one has 197 columns.
+TEST(Correlation, ContinuesImagesBeyondTheirOwnEnds) {
+    Mat kernel(1, 60, KX_32F), result;
+    randu(kernel, -1, 1);
+    const Mat src = noise({3, 400}, KX_8U);
+    for (const int border : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT, BORDER_WRAP, BORDER_REFLECT_101})
+        for (const int anchor : {0, 30, 59}) {
+            filter2D(src, result, KX_32F, kernel, Point(anchor, 0), 5, border);
+            for (int x = 0; x < src.cols; x++) {
+                double sum = 5;
+                for (int k = 0; k < 60; k++) {
+                    const int original = borderInterpolate(x + k - anchor, src.cols, border);
+                    if (original >= 0) sum += kernel.at<float>(0, k) * src.at<uchar>(1, original);
+                }
+                ASSERT_NEAR(result.at<float>(1, x), sum, 2e-3) << border << ' ' << anchor << ' ' << x;
+            }
+        }
 }
 
 TEST(MatchTemplate, MaskWeighsPixels) {
