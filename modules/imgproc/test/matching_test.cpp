@@ -50,7 +50,7 @@ TEST(MatchTemplate, ScoresEveryPlaceByDefinition) {
             }
 }
 
-// Images are transformed in tiles, whose own ends must not show: here the first one has 197 columns.
+// Images are transformed in tiles, whose own ends must not show: here there are two.
 TEST(Correlation, ContinuesImagesBeyondTheirOwnEnds) {
     Mat kernel(1, 60, KX_32F), result;
     randu(kernel, -1, 1);
