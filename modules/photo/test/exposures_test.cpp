@@ -120,18 +120,24 @@ TEST(Exposures, Refusals) {
 TEST(Exposures, CalibrationFindsTheResponse) {
     const auto response = [](float light) { return 30 * std::pow(light, 0.6f); };
     const std::vector<Mat> images = photograph(softScene(60, 200, 3), times, response);
+    const std::vector<Mat> gray = photograph(softScene(60, 200, 1), times, response);
     const double scale = std::pow(30 / 128., 1 / 0.6);
-    const Ptr<CalibrateCRF> all[] = {createCalibrateDebevec(70, 10), createCalibrateDebevec(100, 10, true),
-                                     createCalibrateRobertson(200, 1e-4f)};
-    for (const Ptr<CalibrateCRF>& calibration : all) {
+    const struct {
+        Ptr<CalibrateCRF> calibration;
+        const std::vector<Mat>& images;
+    } cases[] = {{createCalibrateDebevec(30, 10), gray},
+                 {createCalibrateDebevec(40, 10, true), gray},
+                 {createCalibrateRobertson(200, 1e-4f), images}};
+    for (const auto& c : cases) {
         Mat found;
-        calibration->process(images, found, times);
-        ASSERT_EQ(found.type(), KX_32FC3);
-        for (int c = 0; c < 3; c++) {
-            EXPECT_NEAR(found.at<Vec3f>(128)[c], 1, 1e-4);
+        c.calibration->process(c.images, found, times);
+        ASSERT_EQ(found.type(), KX_32FC(c.images[0].channels()));
+        found = found.reshape(1);
+        for (int i = 0; i < found.cols; i++) {
+            EXPECT_NEAR(found.at<float>(128, i), 1, 1e-4);
             for (int z = 40; z < 220; z += 10) {
                 const double light = std::pow(z / 30., 1 / 0.6) * scale;
-                EXPECT_NEAR(found.at<Vec3f>(z)[c], light, 0.06 * light) << z;
+                EXPECT_NEAR(found.at<float>(z, i), light, 0.06 * light) << z;
             }
         }
     }
