@@ -137,12 +137,14 @@ void meanOfFew(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
     AutoBuffer<uchar> nowhere(blocks * kPiece);
 
     Batch batch;
+    int slot = 0;  // of the ring
     for (int y = 0; y < end; y += batch.count) {
         batch.count = std::min(Batch::most, end - y);
         uchar* out[Batch::most];
         for (int r = 0; r < batch.count; r++) {
             source.read(r, firstRow + y + r);
-            batch.ring[r] = ring.data() + size_t((y + r) % ksize.height) * blocks;
+            batch.ring[r] = ring.data() + size_t(slot) * blocks;
+            if (++slot == ksize.height) slot = 0;
             out[r] = y + r < ksize.height - 1 ? nowhere.data() : dst.ptr(y + r - ksize.height + 1);
         }
         source.forPieces(width, [&](int x, int pieceEnd, const uchar* const(&src)[Batch::most]) {
@@ -160,23 +162,33 @@ void meanOfFew(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
 
 // ---- Large rectangles ----
 
+// Lane i becomes lane from(i) of the 8 in its half of v, or 0 where that is negative.
+template <class From>
+KX_SIMD_INLINE u16x16 inHalves(u16x16 v, From) {
+    static constexpr auto order = [] {
+        std::array<uint8_t, 32> index{};
+        for (int i = 0; i < 32; i++) {
+            const int lane = From()(i / 2);
+            index[i] = static_cast<uint8_t>(lane < 0 ? 255 : 2 * lane + i % 2);
+        }
+        return index;
+    }();
+    return as<u16x16>(shuffleBytes(as<u8x32>(v), load<u8x32>(order.data())));
+}
+
 // Adds to every lane all before it of the same channel. `total` is what they had up to this vector.
 template <int CN>
 KX_SIMD_INLINE u16x16 prefixSum(u16x16 v, u16x16& total) {
-    v += shiftUp<CN>(v);
-    if constexpr (2 * CN < 16) v += shiftUp<2 * CN>(v);
-    if constexpr (4 * CN < 16) v += shiftUp<4 * CN>(v);
-    if constexpr (8 * CN < 16) v += shiftUp<8 * CN>(v);
-    static constexpr auto lastPixel = [] {
-        std::array<uint8_t, 32> index{};
-        for (int i = 0; i < 32; i++) index[i] = static_cast<uint8_t>((8 - CN + i / 2 % CN) * 2 + i % 2);
-        return index;
-    }();
-    const auto last = [](u16x16 of) {
-        return as<u16x16>(shuffleBytes(as<u8x32>(highHalves(of, of)), load<u8x32>(lastPixel.data())));
-    };
+    v += inHalves(v, [](int i) { return i % 8 - CN; });
+    if constexpr (2 * CN < 8) v += inHalves(v, [](int i) { return i % 8 - 2 * CN; });
+    if constexpr (4 * CN < 8) v += inHalves(v, [](int i) { return i % 8 - 4 * CN; });
+    v += inHalves(lowHalves(u16x16(), v), [](int i) { return 8 - CN + i % 8 % CN; });
     const u16x16 result = v + total;
-    total = 16 % CN == 0 ? total + last(v) : last(result);  // the shorter way, where lanes keep their channels
+    const auto last = [](int i) { return 8 - CN + i % CN; };
+    if constexpr (16 % CN == 0)  // the shorter way, where lanes keep their channels
+        total += inHalves(highHalves(v, v), last);
+    else
+        total = inHalves(highHalves(result, result), last);
     return result;
 }
 
