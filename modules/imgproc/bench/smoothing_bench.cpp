@@ -21,11 +21,6 @@ BENCH(smoothing) {
         for (int n : {3, 15, 51})
             measure("smoothing: box " + name + std::to_string(n) + " x " + std::to_string(n), copyOf(src),
                     [&] { blur(src, dst, Size(n, n)); });
-        // Neighbours in a picture differ less than in noise.
-        Mat soft;
-        GaussianBlur(src, soft, Size(15, 15), 0);
-        measure("smoothing: bilateral " + name + "diameter 9", copyOf(src),
-                [&] { bilateralFilter(soft, dst, 9, 30, 3); });
     }
     const Mat small = noise(KX_8U, Size(64, 64));
     measure("smoothing: Gaussian 64 x 64, 13 taps", copyOf(small), [&] { GaussianBlur(small, dst, Size(13, 13), 0); });
