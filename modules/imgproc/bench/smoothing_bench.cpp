@@ -21,7 +21,13 @@ BENCH(smoothing) {
         for (int n : {3, 15, 51})
             measure("smoothing: box " + name + std::to_string(n) + " x " + std::to_string(n), copyOf(src),
                     [&] { blur(src, dst, Size(n, n)); });
+        measure("smoothing: bilateral " + name + "diameter 9", copyOf(src),
+                [&] { bilateralFilter(src, dst, 9, 30, 3); });
     }
+    Mat picture = noise(KX_8U);  // whose neighbours differ less than those in noise
+    GaussianBlur(picture, picture, Size(9, 9), 0);
+    measure("smoothing: bilateral KX_8UC1, diameter 9, smooth", copyOf(picture),
+            [&] { bilateralFilter(picture, dst, 9, 30, 3); });
     const Mat small = noise(KX_8U, Size(64, 64));
     measure("smoothing: Gaussian 64 x 64, 13 taps", copyOf(small), [&] { GaussianBlur(small, dst, Size(13, 13), 0); });
     measure("smoothing: box 64 x 64, 3 x 3", copyOf(small), [&] { blur(small, dst, Size(3, 3)); });

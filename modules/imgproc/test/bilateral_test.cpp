@@ -12,6 +12,16 @@ namespace {
 Mat weightedMeans(const Mat& padded, int radius, double sigmaColor, double sigmaSpace) {
     const int cn = padded.channels(), width = padded.cols - 2 * radius, height = padded.rows - 2 * radius;
     const auto gaussian = [](double x, double sigma) { return (float)std::exp(x * x * (-0.5 / (sigma * sigma))); };
+    // Between floats, weights are interpolated: at the end of a row, up to three of them in their own way.
+    const int steps = 4096 * cn;
+    double low, high;
+    minMaxLoc(padded(Rect(radius, radius, width, height)).clone().reshape(1), &low, &high);
+    const float scale = steps / ((float)(high - std::fma(sigmaColor, -5, low)) * cn);
+    const auto interpolated = [&](float difference, bool inGroup) {
+        const float place = std::min(scale * difference, steps + 0.999f), step = std::floor(place), part = place - step;
+        const float a = gaussian(step / scale, sigmaColor), b = gaussian((step + 1) / scale, sigmaColor);
+        return inGroup ? std::fma(part, b, (1 - part) * a) : std::fma(part, b - a, a);
+    };
     Mat values, means(height, width, KX_32FC(cn));
     padded.convertTo(values, KX_32F);
     for (int y = 0; y < height; y++)
@@ -24,7 +34,9 @@ Mat weightedMeans(const Mat& padded, int radius, double sigmaColor, double sigma
                     const float* const centre = values.ptr<float>(y + radius) + (x + radius) * cn;
                     float difference = 0;
                     for (int c = 0; c < cn; c++) difference += std::abs(v[c] - centre[c]);
-                    const float weight = gaussian(std::hypot(dx, dy), sigmaSpace) * gaussian(difference, sigmaColor);
+                    const float weight = gaussian(std::hypot(dx, dy), sigmaSpace) *
+                                         (padded.depth() == KX_8U ? gaussian(difference, sigmaColor)
+                                                                  : interpolated(difference, x < width / 4 * 4));
                     total += weight;
                     for (int c = 0; c < cn; c++) sums[c] = std::fma(v[c], weight, sums[c]);
                 }
@@ -55,15 +67,21 @@ TEST(Bilateral, WeightedMeans) {
                 bilateralFilter(src, dst, c.diameter, c.sigmaColor, c.sigmaSpace, c.border);
                 copyMakeBorder(src, padded, c.radius, c.radius, c.radius, c.radius, c.border);
                 const Mat means = weightedMeans(padded, c.radius, c.sigmaColor, c.sigmaSpace);
-                if (src.depth() == KX_8U) {
-                    Mat expected;
-                    means.convertTo(expected, KX_8U);
-                    EXPECT_TRUE(same(dst, expected)) << "type " << type << ", radius " << c.radius;
-                } else {  // weights come from a table of 4096 differences
-                    EXPECT_LT(norm(dst, means, NORM_INF), 0.01) << "type " << type << ", radius " << c.radius;
-                }
+                Mat expected;
+                means.convertTo(expected, src.depth());
+                EXPECT_TRUE(same(dst, expected)) << "type " << type << ", radius " << c.radius;
             }
     }
+}
+
+// Which take another way if they are smooth, with the same results.
+TEST(Bilateral, LargeImages) {
+    Mat image = noise({300, 400}, KX_8U), whole, part;
+    image &= 31;
+    const Rect place(100, 200, 37, 9);
+    bilateralFilter(image, whole, 7, 20, 3);
+    bilateralFilter(image(place), part, 7, 20, 3);
+    EXPECT_TRUE(same(whole(place), part));
 }
 
 TEST(Bilateral, UnusualFloats) {
