@@ -214,7 +214,12 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
         for (int y = 0; y < src.rows; y++)
             write(Point(0, y), src.cols, sums[0].ptr<float>(y), sums[1].ptr<float>(y), sums[2].ptr<float>(y));
     }
-    if (!fits) dst.copyTo(_dst);
+    if (fits) return;
+    const bool keepsMemory = present.type() == dst.type() && present.size == dst.size;
+    if (_dst.isMat() && !_dst.fixedSize() && !_dst.fixedType() && !keepsMemory)
+        _dst.getMatRef() = dst;
+    else
+        dst.copyTo(_dst);
 }
 
 // The unit eigenvector of the eigenvalue, as rows of a 2x2 matrix with a, b and c tell it. The second row serves where
