@@ -44,4 +44,8 @@ BENCH(retouching) {
     measure("stylization: normalized filter", copyOf(image),
             [&] { edgePreservingFilter(image, dst, FILTER_NORMALIZED); });
     measure("stylization: pencil sketch", copyOf(image), [&] { pencilSketch(image, gray, dst); });
+
+    const Mat patch = picture(300, 400, 2);
+    measure("cloning: 400 x 300", copyOf(patch), [&] { seamlessClone(patch, image, Mat(), Point(900, 500), dst); });
+    measure("cloning: colours of 1920 x 1080", copyOf(image), [&] { colorChange(image, Mat(), dst, 1.1f); });
 }

@@ -1,11 +1,14 @@
 // The engine of `seamlessClone` and its relatives: images put together from gradients.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
+
+class PoissonSolver;
 
 // Each operation mixes the gradients of an image and of a patch by a mask, and solves for the image that has them and
 // keeps the pixels at its border: exactly, by sine transforms. Images are 8U with 3 channels, the mask 8U, all of one
@@ -37,6 +40,9 @@ protected:
     Mat destGradX, destGradY, patchGradX, patchGradY;
     Mat maskWeight, outsideWeight;
     std::vector<float> eigenX, eigenY;  // of the Laplacian, in the sine basis
+
+private:
+    std::shared_ptr<PoissonSolver> solver;  // of all channels
 };
 
 }  // namespace kx

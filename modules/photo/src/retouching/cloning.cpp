@@ -1,0 +1,215 @@
+// Images put together from gradients: those of the destination outside a mask, and inside it those of a patch.
+#include <cmath>
+
+#include "core/src/numbers/elementary.hpp"
+#include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/convert.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/imgproc/color.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
+#include "kestrix2/imgproc/measurement.hpp"
+#include "kestrix2/imgproc/morphology.hpp"
+#include "kestrix2/photo/hal/cloning.hpp"
+#include "kestrix2/photo/retouching.hpp"
+#include "photo/src/retouching/poisson.hpp"
+
+namespace kx {
+
+namespace {
+
+// Differences between neighbours: a pixel's weight is that of `own`, and the other one's 1 or -1.
+Mat differences(Size size, int before, int own, int after) {
+    schar weights[] = {schar(before), schar(own), schar(after)};
+    return Mat(size, KX_8S, weights).clone();
+}
+
+void findGradient(const Mat& img, Mat& gradient, const Mat& kernel) {
+    if (img.channels() == 3) filter2D(img, gradient, KX_32F, kernel);
+    if (img.channels() == 1) {
+        Mat plane;
+        filter2D(img, plane, KX_32F, kernel);
+        merge(std::vector<Mat>(3, plane), gradient);
+    }
+}
+
+std::vector<float> eigenvalues(int size) {
+    std::vector<float> values(static_cast<size_t>(size) - 2);  // a length error if there is no such number
+    for (size_t i = 0; i < values.size(); i++)
+        values[i] = 2 * static_cast<float>(math::cos(M_PI / (size - 1) * static_cast<double>(i + 1)));
+    return values;
+}
+
+// Every wave, value by value.
+Mat sineMatrix(int n) {
+    Mat sines(n, n, KX_32F);
+    for (int y = 0; y < n; y++)
+        for (int x = 0; x < n; x++)
+            sines.at<float>(y, x) = static_cast<float>(math::sin(M_PI / (n + 1) * (y + 1) * (x + 1)));
+    return sines;
+}
+
+}  // namespace
+
+void Cloning::computeGradientX(const Mat& img, Mat& gx) { findGradient(img, gx, differences(Size(3, 1), 0, -1, 1)); }
+void Cloning::computeGradientY(const Mat& img, Mat& gy) { findGradient(img, gy, differences(Size(1, 3), 0, -1, 1)); }
+void Cloning::computeLaplacianX(const Mat& img, Mat& lap) {
+    filter2D(img, lap, KX_32F, differences(Size(3, 1), -1, 1, 0));
+}
+void Cloning::computeLaplacianY(const Mat& img, Mat& lap) {
+    filter2D(img, lap, KX_32F, differences(Size(1, 3), -1, 1, 0));
+}
+
+void Cloning::initVariables(const Mat& destination, const Mat& mask) {
+    for (Mat* gradient : {&destGradX, &destGradY, &patchGradX, &patchGradY})
+        gradient->create(destination.size(), KX_32FC3);
+    maskWeight.create(mask.size(), KX_32F);
+    outsideWeight.create(mask.size(), KX_32F);
+    eigenX = eigenvalues(destination.cols);
+    eigenY = eigenvalues(destination.rows);
+}
+
+void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const Mat& _mask) {
+    initVariables(destination, _mask);
+    KX_Check(destination.type() == KX_8UC3, "destination.type() == KX_8UC3");
+    KX_Check(patch.type() == KX_8UC3 || patch.type() == KX_8UC1, "patch.type() == KX_8UC3 || patch.type() == KX_8UC1");
+    KX_Check(patch.size() == destination.size() && _mask.size() == destination.size(),
+             "patch.size() == destination.size() && mask.size() == destination.size()");
+    computeGradientX(destination, destGradX);
+    computeGradientY(destination, destGradY);
+    computeGradientX(patch, patchGradX);
+    computeGradientY(patch, patchGradY);
+    Mat mask = _mask;  // the caller's own pixels
+    erode(mask, mask, Mat::ones(3, 3, KX_8U), Point(-1, -1), 3);
+    mask.convertTo(maskWeight, KX_32F, 1 / 255.);
+}
+
+void Cloning::scalarProduct(Mat mat, float r, float g, float b) { multiply(mat, Scalar(b, g, r), mat); }
+
+void Cloning::arrayProduct(const Mat& lhs, const Mat& rhs, Mat& result) const {
+    result.create(lhs.size(), KX_32FC3);
+    for (int y = 0; y < lhs.rows; y++) {
+        const float *const from = lhs.ptr<float>(y), *const weight = rhs.ptr<float>(y);
+        float* const to = result.ptr<float>(y);
+        for (int x = 0; x < lhs.cols; x++)
+            for (int i = 3 * x; i < 3 * x + 3; i++) to[i] = from[i] * weight[x];
+    }
+}
+
+void Cloning::normalClone(const Mat& destination, const Mat& patch, const Mat& mask, Mat& result, int flag) {
+    computeDerivatives(destination, patch, mask);
+    if (flag == CLONE_MONOCHROME) {
+        Mat gray;
+        cvtColor(patch, gray, COLOR_BGR_TO_GRAY);
+        computeGradientX(gray, patchGradX);
+        computeGradientY(gray, patchGradY);
+    }
+    if (flag == CLONE_MIXED)
+        for (int y = 0; y < destination.rows; y++) {
+            float *const px = patchGradX.ptr<float>(y), *const py = patchGradY.ptr<float>(y);
+            const float *const dx = destGradX.ptr<float>(y), *const dy = destGradY.ptr<float>(y);
+            for (int i = 0; i < 3 * destination.cols; i++) {
+                const bool isStronger = std::abs(px[i] - py[i]) > std::abs(dx[i] - dy[i]);
+                px[i] = isStronger ? px[i] : dx[i];
+                py[i] = isStronger ? py[i] : dy[i];
+            }
+        }
+    if (flag == CLONE_PLAIN || flag == CLONE_MIXED || flag == CLONE_MONOCHROME) {
+        arrayProduct(patchGradX, maskWeight, patchGradX);
+        arrayProduct(patchGradY, maskWeight, patchGradY);
+    }
+    evaluate(destination, mask, result);
+}
+
+void Cloning::localColorChange(Mat& image, Mat& patch, Mat& mask, Mat& result, float red, float green, float blue) {
+    computeDerivatives(image, patch, mask);
+    for (Mat* gradient : {&patchGradX, &patchGradY}) {
+        arrayProduct(*gradient, maskWeight, *gradient);
+        scalarProduct(*gradient, red, green, blue);
+    }
+    evaluate(image, mask, result);
+}
+
+void Cloning::illuminationChange(Mat& image, Mat& patch, Mat& mask, Mat& result, float alpha, float beta) {
+    computeDerivatives(image, patch, mask);
+    arrayProduct(patchGradX, maskWeight, patchGradX);
+    arrayProduct(patchGradY, maskWeight, patchGradY);
+    Mat factor;
+    magnitude(patchGradX, patchGradY, factor);
+    pow(factor, -beta, factor);
+    for (Mat* gradient : {&patchGradX, &patchGradY}) {
+        multiply(*gradient, factor, *gradient, math::pow(alpha, beta));
+        patchNaNs(*gradient);  // 0 * infinity, where there is no gradient
+    }
+    evaluate(image, mask, result);
+}
+
+void Cloning::textureFlatten(Mat& image, Mat& patch, Mat& mask, float low, float high, int kernelSize, Mat& result) {
+    computeDerivatives(image, patch, mask);
+    Mat edges;
+    Canny(patch, edges, low, high, kernelSize);
+    for (Mat* gradient : {&patchGradX, &patchGradY}) {
+        gradient->setTo(0, edges != 255);
+        arrayProduct(*gradient, maskWeight, *gradient);
+    }
+    evaluate(image, mask, result);
+}
+
+void Cloning::evaluate(const Mat& img, const Mat& _mask, const Mat& result) {
+    Mat mask = _mask;
+    bitwise_not(mask, mask);
+    mask.convertTo(outsideWeight, KX_32F, 1 / 255.);
+    arrayProduct(destGradX, outsideWeight, destGradX);
+    arrayProduct(destGradY, outsideWeight, destGradY);
+    poisson(img);
+    merge(solvedPlanes, result);
+}
+
+void Cloning::poisson(const Mat& destination) {
+    Mat lapX = destGradX + patchGradX, lapY = destGradY + patchGradY;
+    computeLaplacianX(lapX, lapX);
+    computeLaplacianY(lapY, lapY);
+    split(lapX, lapXPlanes);
+    split(lapY, lapYPlanes);
+    split(destination, solvedPlanes);
+    for (int c = 0; c < 3; c++) poissonSolver(solvedPlanes[c], lapXPlanes[c], lapYPlanes[c], solvedPlanes[c]);
+}
+
+void Cloning::poissonSolver(const Mat& img, Mat& lapX, Mat& lapY, Mat& result) {
+    if (img.rows < 3 || img.cols < 3) return;
+    Mat rhs = lapX + lapY;
+    // The pixels at the border are known: their part goes to the other side.
+    const int right = img.cols - 1, bottom = img.rows - 1;
+    for (int x = 1; x < right; x++) {
+        rhs.at<float>(1, x) -= img.at<uchar>(0, x);
+        rhs.at<float>(bottom - 1, x) -= img.at<uchar>(bottom, x);
+    }
+    for (int y = 1; y < bottom; y++) {
+        rhs.at<float>(y, 1) -= img.at<uchar>(y, 0);
+        rhs.at<float>(y, right - 1) -= img.at<uchar>(y, right);
+    }
+    Mat inner = rhs(Rect(1, 1, right - 1, bottom - 1));
+    solve(img, inner, result);
+}
+
+void Cloning::solve(const Mat& img, Mat& rhs, Mat& result) {
+    if (!solver) solver = std::make_shared<PoissonSolver>(rhs.size(), rhs.cols <= rhs.rows ? eigenX : eigenY);
+    solver->solve(rhs);
+    img.copyTo(result);
+    for (int y = 0; y < rhs.rows; y++) {
+        const float* const from = rhs.ptr<float>(y);
+        uchar* const to = result.ptr(y + 1) + 1;
+        for (int x = 0; x < rhs.cols; x++) {
+            const float v = from[x] > 0 ? from[x] : 0;
+            to[x] = static_cast<uchar>(v < 255 ? v : 255);  // without rounding
+        }
+    }
+}
+
+void Cloning::dst(const Mat& src, Mat& dest, bool invert) {
+    const double scale = invert ? 1 / ((src.rows + 1.) * (src.cols + 1.)) : 4;
+    Mat(sineMatrix(src.rows) * src * sineMatrix(src.cols) * scale).copyTo(dest);
+}
+
+}  // namespace kx

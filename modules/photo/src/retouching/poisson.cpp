@@ -1,0 +1,140 @@
+// Rows are taken apart into sine waves. Waves of different lengths don't meet in the equations: what remains are chains
+// down the columns, solved from top to bottom and back.
+//
+// A wave is symmetric or antisymmetric: sums and differences of opposite pixels need half as many products. These are
+// plain matrix products, so the rows are to be the shorter side.
+#include "photo/src/retouching/poisson.hpp"
+
+#include <cmath>
+
+#include "core/src/numbers/elementary.hpp"
+#include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+
+namespace kx {
+
+namespace {
+
+using namespace simd;
+
+constexpr int vectors = 3, groupWidth = vectors * 8;
+
+int padded(int n) { return (n + groupWidth - 1) / groupWidth * groupWidth; }
+
+// Rows of a by one group of columns.
+template <int rows>
+[[gnu::noinline]] void multiplyGroup(const float* a, size_t pitch, const float* b, int length, float* c, size_t to) {
+    f32x8 sum[rows][vectors] = {};
+    for (int k = 0; k < length; k++) {
+        f32x8 row[vectors];
+        unrolled<vectors>([&](auto v) KX_INLINED { row[v] = load<f32x8>(b + k * groupWidth + 8 * v); });
+        unrolled<rows>([&](auto r) KX_INLINED {
+            const f32x8 factor = splat<f32x8>(a[r * pitch + k]);
+            unrolled<vectors>([&](auto v) KX_INLINED { sum[r][v] = fma(factor, row[v], sum[r][v]); });
+        });
+    }
+    unrolled<rows>([&](auto r) KX_INLINED {
+        unrolled<vectors>([&](auto v) KX_INLINED { store(c + r * to + 8 * v, sum[r][v]); });
+    });
+}
+
+}  // namespace
+
+template <class F>
+PoissonSolver::Factor PoissonSolver::makeFactor(int rows, int cols, F f) {
+    Factor factor{rows, padded(cols), std::vector<float>(size_t(rows) * padded(cols))};
+    float* p = factor.values.data();
+    for (int group = 0; group < factor.cols; group += groupWidth)
+        for (int i = 0; i < rows; i++)
+            for (int j = group; j < group + groupWidth; j++) *p++ = j < cols ? f(i, j) : 0;
+    return factor;
+}
+
+void PoissonSolver::multiply(const Mat& a, const Factor& b, Mat c) {
+    constexpr int rows = 4;
+    const size_t from = a.step / sizeof(float), to = c.step / sizeof(float);
+    for (int y = 0; y < a.rows; y += rows)
+        for (int x = 0; x < b.cols; x += groupWidth) {
+            const float* const group = b.values.data() + size_t(x) * b.rows;
+            if (y + rows <= a.rows)
+                multiplyGroup<rows>(a.ptr<float>(y), from, group, b.rows, c.ptr<float>(y) + x, to);
+            else
+                for (int i = y; i < a.rows; i++)
+                    multiplyGroup<1>(a.ptr<float>(i), from, group, b.rows, c.ptr<float>(i) + x, to);
+        }
+}
+
+PoissonSolver::PoissonSolver(Size size, const std::vector<float>& eigenvalues)
+    : length_(std::min(size.width, size.height)),
+      evens_((length_ + 1) / 2),
+      odds_(length_ / 2),
+      isTurned_(size.width > size.height) {
+    // Sines of multiples of pi / (length + 1) repeat after twice as many.
+    const int half = length_ + 1;
+    std::vector<float> sines(2 * half);
+    for (int i = 0; i < 2 * half; i++) sines[i] = static_cast<float>(math::sin(M_PI / half * i));
+    const auto wave = [&](int64_t number, int64_t place) { return sines[number * (place + 1) % (2 * half)]; };
+    const float scale = 2.f / static_cast<float>(half);
+    toEvens_ = makeFactor(evens_, evens_, [&](int x, int k) { return wave(2 * k + 1, x); });
+    toOdds_ = makeFactor(odds_, odds_, [&](int x, int k) { return wave(2 * k + 2, x); });
+    fromEvens_ = makeFactor(evens_, evens_, [&](int k, int x) { return scale * wave(2 * k + 1, x); });
+    fromOdds_ = makeFactor(odds_, odds_, [&](int k, int x) { return scale * wave(2 * k + 2, x); });
+
+    const int rows = std::max(size.width, size.height);
+    halves_.create(rows, toEvens_.cols + toOdds_.cols, KX_32F);
+    waves_.create(halves_.size(), KX_32F);
+    pivots_ = Mat::zeros(halves_.size(), KX_32F);
+    for (int k = 0; k < length_; k++) {
+        const double own = double(eigenvalues[k]) - 4;
+        double pivot = 0;
+        for (int y = 0; y < rows; y++) {
+            pivot = 1 / (own - pivot);
+            pivots_.at<float>(y, k % 2 * toEvens_.cols + k / 2) = static_cast<float>(pivot);
+        }
+    }
+}
+
+void PoissonSolver::solve(Mat& v) {
+    if (isTurned_) transpose(v, turned_);
+    Mat& image = isTurned_ ? turned_ : v;
+    const int last = length_ - 1, start = toEvens_.cols, width = waves_.cols;
+    for (int y = 0; y < image.rows; y++) {
+        const float* const p = image.ptr<float>(y);
+        float* const sums = halves_.ptr<float>(y);
+        for (int x = 0; x < odds_; x++) {
+            sums[x] = p[x] + p[last - x];
+            sums[start + x] = p[x] - p[last - x];
+        }
+        if (evens_ > odds_) sums[odds_] = p[odds_];
+    }
+    multiply(halves_, toEvens_, waves_);
+    multiply(halves_.colRange(start, width), toOdds_, waves_.colRange(start, width));
+
+    for (int y = 0; y < waves_.rows; y++) {
+        float* __restrict const p = waves_.ptr<float>(y);
+        const float *const above = y > 0 ? waves_.ptr<float>(y - 1) : nullptr, *const pivot = pivots_.ptr<float>(y);
+        if (above)
+            for (int k = 0; k < width; k++) p[k] -= above[k];
+        for (int k = 0; k < width; k++) p[k] *= pivot[k];
+    }
+    for (int y = waves_.rows - 2; y >= 0; y--) {
+        float* __restrict const p = waves_.ptr<float>(y);
+        const float *const below = waves_.ptr<float>(y + 1), *const pivot = pivots_.ptr<float>(y);
+        for (int k = 0; k < width; k++) p[k] -= pivot[k] * below[k];
+    }
+
+    multiply(waves_, fromEvens_, halves_);
+    multiply(waves_.colRange(start, width), fromOdds_, halves_.colRange(start, width));
+    for (int y = 0; y < image.rows; y++) {
+        const float* const sums = halves_.ptr<float>(y);
+        float* const p = image.ptr<float>(y);
+        if (evens_ > odds_) p[odds_] = sums[odds_];
+        for (int x = 0; x < odds_; x++) {
+            p[x] = sums[x] + sums[start + x];
+            p[last - x] = sums[x] - sums[start + x];
+        }
+    }
+    if (isTurned_) transpose(turned_, v);
+}
+
+}  // namespace kx

@@ -1,0 +1,38 @@
+// The image that has given differences between its pixels.
+#pragma once
+
+#include <vector>
+
+#include "kestrix2/core/mat.hpp"
+
+namespace kx {
+
+// For all images of one size.
+class PoissonSolver {
+public:
+    // The eigenvalues are the sums of a value's two neighbours along the shorter side, as multiples of it, for each
+    // wave.
+    PoissonSolver(Size size, const std::vector<float>& eigenvalues);
+
+    // Finds the values whose four neighbours exceed them by v on the whole, and puts them in the place of v. Outside
+    // they are 0. For 32F with one channel.
+    void solve(Mat& v);
+
+private:
+    // A matrix to multiply with: groups of columns, row after row.
+    struct Factor {
+        int rows, cols;
+        std::vector<float> values;
+    };
+    template <class F>
+    static Factor makeFactor(int rows, int cols, F f);
+    static void multiply(const Mat& a, const Factor& b, Mat c);
+
+    int length_, evens_, odds_;  // of a row, and of its waves with an odd and with an even number of half-waves
+    bool isTurned_;
+    Factor toEvens_, toOdds_, fromEvens_, fromOdds_;
+    Mat pivots_;  // of the equations along each column of waves
+    Mat turned_, halves_, waves_;
+};
+
+}  // namespace kx
