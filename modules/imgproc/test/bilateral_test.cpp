@@ -96,6 +96,8 @@ TEST(Bilateral, UnusualFloats) {
     const Mat wide = Mat_<float>{{1e4f, 7, 8, -1e4f}, {1e4f, 7, 7, NAN}};
     bilateralFilter(wide.colRange(1, 3), dst, 5, 1, 1);
     EXPECT_NEAR(dst.at<float>(1, 0), 7, 1);
+    bilateralFilter(Mat_<float>{{3, 6, 3}}, dst, 3, 1e200, 1e200);
+    EXPECT_FLOAT_EQ(dst.at<float>(0, 1), 4.8f);  // the rows above and below repeat it
     for (double sigma : {1e-200, 1e200, double(NAN)})
         for (const Mat& src :
              {wide, Mat(Mat_<float>{{1, INFINITY, 2}}), Mat(3, 3, KX_32F, Scalar(NAN)), Mat(noise({5, 5}, KX_8UC3))})

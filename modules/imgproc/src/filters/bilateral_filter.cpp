@@ -125,7 +125,7 @@ public:
     FloatDifferences(double sigma, double span) : scale_(bins / (static_cast<float>(span) * cn)) {
         float last = 1;
         for (int i = 0; i < bins + 2; i++) {
-            const double difference = static_cast<float>(i) / scale_;
+            const double difference = scale_ > 0 ? static_cast<float>(i) / scale_ : 0;  // 0: sigma has no limit
             if (last > 0) last = static_cast<float>(math::exp(coefficient(sigma) * (difference * difference)));
             weights_[i] = last > 0 ? last : 0;
         }

@@ -45,7 +45,7 @@ public:
     // Row y of the image, counted from its top, from the left end of the first neighbourhood to the right end of the
     // last. It is written to `room`, unless the source has it all: the result tells where it is.
     const uchar* read(int y, uchar* room) const {
-        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        const int sourceY = sourceRow(y);
         if (sourceY < 0) return constantRow_.data();
         const uchar* const src = source.ptr(sourceY);
         if (begin_ >= 0 && end_ <= source.cols) return src + begin_ * elemSize_;
@@ -57,7 +57,7 @@ public:
     // source: the bytes that `middle` names can be read there. What lies beside them goes to its place in `room`,
     // together with the `n` nearest of them.
     const uchar* readEnds(int y, uchar* room, size_t n) const {
-        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        const int sourceY = sourceRow(y);
         if (sourceY < 0) {
             copyEnds(constantRow_.data(), room, width() * elemSize_, n);
             return constantRow_.data();
@@ -77,7 +77,7 @@ public:
     int innerBegin() const { return innerFrom() - begin_; }
     int innerWidth() const { return (border_ ? source.cols : std::min(end_, source.cols)) - innerFrom(); }
     const uchar* inner(int y) const {
-        const int sourceY = borderInterpolate(top_ + y, source.rows, borderType_);
+        const int sourceY = sourceRow(y);
         return sourceY < 0 ? constantRow_.data() + innerBegin() * elemSize_ : source.ptr(sourceY, innerFrom());
     }
     // Continues a row of which only the inner part is there. `row` is its left end.
@@ -95,6 +95,11 @@ public:
     Mat source;  // what is read; `createOutput` replaces it by a copy if need be
 
 private:
+    int sourceRow(int y) const {
+        y += top_;
+        return 0 <= y && y < source.rows ? y : borderInterpolate(y, source.rows, borderType_);
+    }
+
     static void copyEnds(const uchar* from, uchar* to, size_t size, size_t n) {
         if (n >= size / 2) {
             std::memcpy(to, from, size);

@@ -142,32 +142,28 @@ void shareLowColumns(const uchar* const* rows, uchar* dst, size_t step, int n) {
     });
 }
 
+// Up to `Most` rows at a time.
 template <class Op, int Most>
 void downColumns(const uchar* const* rows, uchar* dst, size_t step, int count, int n, int ksize) {
     constexpr decltype(&shareLowColumns<Op, 3>) low[] = {shareLowColumns<Op, 3>, shareLowColumns<Op, 5>,
                                                          shareLowColumns<Op, 7>};
-    const bool isLow = ksize == 3 || ksize == 5 || ksize == 7;
+    const bool isLow = Most >= 4 && (ksize == 3 || ksize == 5 || ksize == 7);
     while (count > 0) {
-        const int most = std::min(count, ksize);
-        const auto share = [&]<int Count>() {
-            shareColumns<Op, Count>(rows, dst, step, n, ksize);
-            rows += Count;
-            dst += Count * step;
-            count -= Count;
-        };
-        if (Most >= 4 && count >= 4 && isLow) {
-            low[ksize / 2 - 1](rows, dst, step, n);
-            rows += 4;
-            dst += 4 * step;
-            count -= 4;
-        } else if (Most >= 8 && most >= 8)
-            share.template operator()<8>();
-        else if (Most >= 4 && most >= 4)
-            share.template operator()<4>();
+        const int most = std::min({count, ksize, Most});
+        int done = 1;
+        if (isLow && count >= 4)
+            low[ksize / 2 - 1](rows, dst, step, n), done = 4;
+        else if (most >= 8)
+            shareColumns<Op, 8>(rows, dst, step, n, ksize), done = 8;
+        else if (most >= 4)
+            shareColumns<Op, 4>(rows, dst, step, n, ksize), done = 4;
         else if (most >= 2)
-            share.template operator()<2>();
+            shareColumns<Op, 2>(rows, dst, step, n, ksize), done = 2;
         else
-            share.template operator()<1>();
+            shareColumns<Op, 1>(rows, dst, step, n, ksize);
+        rows += done;
+        dst += done * step;
+        count -= done;
     }
 }
 

@@ -1,6 +1,6 @@
 // Erosion, dilation and the operations made of them.
 //
-// The extrema over a rectangle are taken along the rows first, then down the columns. Any other kernel is a set of runs
+// The extrema over a rectangle are taken down the columns first, then along the rows. Any other kernel is a set of runs
 // of neighbours, each of which is covered by two windows whose length is a power of two: the cost grows with its
 // height, not with its area.
 #include "kestrix2/imgproc/morphology.hpp"
