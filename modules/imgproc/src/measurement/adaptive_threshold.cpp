@@ -61,7 +61,8 @@ void adaptiveThreshold(InputArray _src, OutputArray _dst, double maxValue, int m
     // Both rules compare v - mean with one whole number.
     const uchar value = saturate_cast<uchar>(maxValue);
     const bool inverted = type == THRESH_BINARY_INVERTED;
-    const int least = std::clamp(-(inverted ? kxFloor(offset) : kxCeil(offset)), -256, 256);
+    const double near = std::clamp(offset, -256., 256.);
+    const int least = -(inverted ? kxFloor(near) : kxCeil(near));
     forRuns(
         1 << 30,
         [=](const auto& p, int n) {

@@ -188,15 +188,16 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
     KX_RequireIn("cornerEigenValsVecs", src.dims <= 2, Error::AssertionFailed, "src.dims <= 2");
     if (src.empty()) return void(createOutput(_dst, src, KX_32FC(values), {}));
 
-    // Any array of floats serves whose rows have room for the values, if it lies apart from the source and what is
-    // around it.
+    // A result that fits serves in place, if it lies apart from the source and what is around it. Of several values, any
+    // array of floats fits whose rows have room for them.
     const WholeImage whole(src, borderType);
     const Point end = Point(whole.size) - whole.offset - Point(src.size());
     Mat surroundings = src;
     if (whole.size != src.size()) surroundings.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
     const Mat present = _dst.getMat();
-    const bool fits = present.depth() == KX_32F && present.dims <= 2 && present.rows == src.rows &&
-                      present.cols * present.channels() == src.cols * values && !overlaps(present, surroundings);
+    const bool fits = present.depth() == KX_32F && (values > 1 || present.channels() == 1) && present.dims <= 2 &&
+                      present.rows == src.rows && present.cols * present.channels() == src.cols * values &&
+                      !overlaps(present, surroundings);
     Mat dst = fits ? present : Mat(src.size(), KX_32FC(values));
 
     const auto write = [&](Point first, auto n, const float* xx, const float* xy, const float* yy) {
@@ -281,6 +282,7 @@ void preCornerDetect(InputArray _src, OutputArray _dst, int ksize, int borderTyp
     const double gain = std::ldexp(type == KX_8U ? 255 : 1, ksize - 1), factor = 1 / (gain * (gain * gain));
 
     Mat dst = createOutput(_dst, src, KX_32F, {});
+    if (src.empty()) return;
     for (int row = 0; row < dst.rows; row++) {
         const float *const x = dx.ptr<float>(row), *const y = dy.ptr<float>(row), *const xx = dxx.ptr<float>(row),
                            *const yy = dyy.ptr<float>(row), *const xy = dxy.ptr<float>(row);
