@@ -96,20 +96,20 @@ public:
     KX_SIMD_INLINE void multiply(W x) {
         each([x](V& s, int) { s *= simd::splat<V>(x); });
     }
-    KX_SIMD_INLINE void multiply(const W* p) {
-        each([p](V& s, int i) { s *= load(p + i); });
-    }
     KX_SIMD_INLINE void add(const W* p, W factor) {
         each([=](V& s, int i) { s += load(p + i) * simd::splat<V>(factor); });
     }
     KX_SIMD_INLINE void addFused(const W* p, W factor) {
         each([=](V& s, int i) { s = fma(load(p + i), simd::splat<V>(factor), s); });
     }
-    // 1 / sum, or 0 where that is next to nothing.
     KX_SIMD_INLINE void invert() {
-        each([](V& s, int) {
-            const auto counts = simd::abs(s) > simd::splat<V>(FLT_EPSILON);
-            s = simd::select(counts, simd::splat<V>(1) / s, V{});
+        each([](V& s, int) { s = simd::splat<V>(1) / s; });
+    }
+    // Divided by numbers whose inverses are given. By next to nothing this gives 0.
+    KX_SIMD_INLINE void divide(const W* by, const W* inverse) {
+        each([=](V& s, int i) {
+            const auto counts = simd::abs(load(by + i)) > simd::splat<V>(FLT_EPSILON);
+            s = simd::select(counts, s * load(inverse + i), V{});
         });
     }
 
@@ -211,7 +211,7 @@ void project(const uchar* src, uchar* dst, const uchar* matrix, int n, int scn, 
     const double* const m = reinterpret_cast<const double*>(matrix);
     const bool usual = (scn == dcn && (scn == 2 || scn == 3)) || (scn == 3 && dcn == 2);
     forPlanes<T, double>(src, dst, n, scn, dcn, [=](const double* in, T* out) {
-        double scale[kBlock] = {};
+        double divisor[kBlock] = {}, inverse[kBlock] = {};
         for (int c = dcn; c >= 0; c--) {
             const double* const row = m + c * (scn + 1);
             Sums<double> sum(in);
@@ -220,10 +220,11 @@ void project(const uchar* src, uchar* dst, const uchar* matrix, int n, int scn, 
             for (int k = 1; k < scn; k++) sum.add(in + k * kBlock, row[k]);
             if (usual) sum.add(row[scn]);
             if (c == dcn) {
+                sum.store(divisor);
                 sum.invert();
-                sum.store(scale);
+                sum.store(inverse);
             } else {
-                sum.multiply(scale);
+                sum.divide(divisor, inverse);
                 sum.store(out + c * kBlock);
             }
         }
