@@ -128,8 +128,11 @@ void calcCovarMatrix(const Mat* data, int nsamples, Mat& covar, Mat& mean, int f
     KX_Check(!isGiven || mean.size() == size, "_mean.size() == size");
     const Mat samples = joinSamples(data, nsamples, "data[i].size() == size", "data[i].type() == type");
     Mat used;
-    if (isGiven) mean.convertTo(used, depth);
-    used = covariance(samples, true, used.reshape(1, isGiven), covar, flags, depth);
+    if (isGiven) {
+        mean.convertTo(used, depth);
+        used = used.reshape(1, 1);
+    }
+    used = covariance(samples, true, used, covar, flags, depth);
     if (!isGiven) mean = used.reshape(1, size.height);
 }
 
@@ -162,7 +165,7 @@ void calcCovarMatrix(InputArray _samples, OutputArray covar, InputOutputArray _m
         mean = mean.reshape(0, inRows ? 1 : size.height);
     }
     mean = covariance(samples, inRows, isGiven ? mean : Mat(), covar, flags, depth);
-    if (!isGiven || _mean.depth() != depth) mean.reshape(0, size.height).copyTo(_mean);
+    if (!isGiven || (_mean.depth() != depth && !_mean.fixedType())) mean.reshape(0, size.height).copyTo(_mean);
 }
 
 // ---- Distance ----
