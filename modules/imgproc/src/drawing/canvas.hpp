@@ -1,0 +1,96 @@
+// What the shapes are made of. Points have 16 fractional bits unless a function takes a shift; lines of type 16 are
+// smooth, below that the type is the connectivity of their pixels.
+#pragma once
+
+#include <algorithm>
+#include <span>
+#include <vector>
+
+#include "imgproc/src/drawing/ink.hpp"
+#include "kestrix2/imgproc/drawing.hpp"
+
+namespace kx {
+
+constexpr int XY_SHIFT = 16, MAX_THICKNESS = 32767;
+constexpr int64 kPixel = 1 << XY_SHIFT, kHalfPixel = kPixel / 2;
+
+// An image with the colour to draw in. What lies outside is left out.
+class Canvas {
+public:
+    Canvas(const Mat& image_, const Scalar& color) : image(image_), ink(image_, color) {}
+
+    int64 width() const { return image.cols; }
+    int64 height() const { return image.rows; }
+    uchar* at(int64 x, int64 y) const { return image.data + y * image.step[0] + x * ink.size(); }
+
+    void put(int64 x, int64 y) const {
+        if (x >= 0 && x < width() && y >= 0 && y < height()) ink.put(at(x, y));
+    }
+    // Both ends are part of it.
+    void fill(int64 y, int64 left, int64 right) const {
+        left = std::max<int64>(left, 0);
+        right = std::min(right, width() - 1);
+        if (left <= right && y >= 0 && y < height()) ink.fill(at(left, y), right - left + 1);
+    }
+
+    const Mat image;
+    const Ink ink;
+};
+
+// Smooth lines need bytes.
+inline int fittingLineType(int lineType, const Mat& image) {
+    return lineType == LINE_ANTIALIASED && image.depth() != KX_8U ? int(LINE_8) : lineType;
+}
+
+// One pixel wide; the first one between whole pixels.
+void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connectivity);
+void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2);
+void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2);
+
+enum Caps { CapAtStart = 1, CapAtEnd = 2 };  // round ends of thick lines
+void drawStroke(const Canvas& canvas, Point2l p1, Point2l p2, int thickness, int lineType, int caps, int shift);
+void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
+                  int shift);
+
+void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, int lineType, int shift);
+
+// Polygons that are filled together: what an even number of them covers stays free.
+class PolygonFill {
+public:
+    PolygonFill(const Canvas& canvas, int lineType) : canvas_(canvas), lineType_(lineType) {}
+
+    void add(std::span<const Point2l> points, int shift, Point offset = {});  // draws the outline
+    void fill();
+
+private:
+    struct Edge {
+        int64 top, bottom;  // rows; the last one is no part of it
+        int64 x, slope;     // in the current row, and what each row adds
+    };
+    const Canvas& canvas_;
+    const int lineType_;
+    std::vector<Edge> edges_;
+};
+
+void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled);  // whole pixels
+void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, int arcStart, int arcEnd, int thickness,
+                 int lineType);
+
+// Each line from one point to the next has a round end only.
+void drawContour(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType);
+
+// Points as they come from callers.
+inline int countPoints(const Mat& list, const char* function) {
+    const int count = list.empty() ? 0 : list.checkVector(2, KX_32S);
+    KX_RequireIn(function, count >= 0, Error::AssertionFailed, "p.checkVector(2, KX_32S) >= 0");
+    return count;
+}
+inline bool areGiven(const Point* const* pts, const int* npts, int count) {
+    if (!pts || !npts || count < 0) return false;
+    for (int i = 0; i < count; i++)
+        if (npts[i] < 0 || (!pts[i] && npts[i] > 0)) return false;
+    return true;
+}
+inline std::vector<Point2l> widened(const Point* points, int count) { return {points, points + count}; }
+
+}  // namespace kx

@@ -1,0 +1,73 @@
+// Contours, alone or with what lies inside of them.
+#include <climits>
+
+#include "imgproc/src/drawing/canvas.hpp"
+
+namespace kx {
+
+void drawContour(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType) {
+    const size_t n = points.size();
+    for (size_t i = 1; i < n + closed; i++)
+        drawStroke(canvas, points[i - 1], points[i % n], thickness, lineType, CapAtEnd, 0);
+}
+
+void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int contourIdx, const Scalar& color,
+                  int thickness, int lineType, InputArray _hierarchy, int maxLevel, Point offset) {
+    const Mat image = _image.getMat(), hierarchy = _hierarchy.getMat();
+    std::vector<Mat> contours;
+    _contours.getMatVector(contours);
+    const int count = static_cast<int>(contours.size());
+    if (count == 0) return;
+    const bool single = contourIdx >= 0, nested = !hierarchy.empty() && maxLevel != 0;
+    KX_Check(contourIdx < count, "0 <= contourIdx && contourIdx < (int)last");
+    KX_Check(!nested || (static_cast<int>(hierarchy.total()) == count && hierarchy.type() == KX_32SC4),
+             "hierarchy.total() == ncontours && hierarchy.type() == KX_32SC4");
+    KX_RequireIn("kxDrawContours", thickness <= MAX_THICKNESS, Error::AssertionFailed, "thickness <= MAX_THICKNESS");
+
+    // The contours to draw, each followed by those inside of it. A level above 0 counts the first one's, one below 0
+    // only what is inside.
+    const int64 level = single ? -int64(maxLevel) : maxLevel, deepest = level >= 0 ? level - 1 : -level;
+    const Mat links = hierarchy.isContinuous() ? hierarchy : hierarchy.clone();
+    enum { Next = 0, FirstChild = 2 };
+    const auto link = [&](int i, int which) {
+        if (!nested) return which == Next && i + 1 < count ? i + 1 : -1;
+        const int to = links.ptr<int>()[i * ptrdiff_t(4) + which];
+        return to >= 0 && to < count ? to : -1;
+    };
+    struct Place {
+        int contour;
+        int64 depth;
+    };
+    std::vector<Place> waiting = {{single ? contourIdx : 0, 0}};
+    std::vector<bool> visited(count);
+    std::vector<int> chosen;
+    while (!waiting.empty()) {
+        const auto [i, depth] = waiting.back();
+        waiting.pop_back();
+        if (i < 0) continue;
+        KX_Require(!visited[i], Error::BadArgument, "The hierarchy leads to a contour twice");
+        visited[i] = true;
+        chosen.push_back(i);
+        if (depth > 0 || (!single && level > 0)) waiting.push_back({link(i, Next), depth});
+        if (nested && depth < deepest) waiting.push_back({link(i, FirstChild), depth + 1});
+    }
+    for (const int i : chosen) {
+        KX_RequireIn("kxDrawContours", !contours[i].empty(), Error::AssertionFailed, "reader.ptr != NULL");
+        KX_Check(contours[i].checkVector(2, KX_32S) > 0, "npoints > 0");
+    }
+
+    const Canvas canvas(image, color);
+    lineType = fittingLineType(lineType, image);
+    PolygonFill polygons(canvas, lineType);
+    for (const int i : chosen) {
+        std::vector<Point2l> points = widened(contours[i].ptr<Point>(), contours[i].checkVector(2, KX_32S));
+        for (Point2l& p : points) p = p + Point2l(offset);
+        if (thickness >= 0)
+            drawContour(canvas, points, true, thickness, lineType);
+        else
+            polygons.add(points, 0);
+    }
+    polygons.fill();
+}
+
+}  // namespace kx

@@ -1,0 +1,212 @@
+// Circles and ellipses, and strokes, whose ends are round.
+#include <cfloat>
+#include <cmath>
+
+#include "imgproc/src/drawing/canvas.hpp"
+#include "kestrix2/core/saturate.hpp"
+
+namespace kx {
+
+namespace {
+
+// Sines of whole degrees, and exact where the sine is a half or whole.
+struct Sines {
+    constexpr Sines() {
+        for (int i = 0; i <= 90; i++) {
+            const double a = i * 3.14159265358979323846 / 180;
+            double sum = 0, term = a;
+            for (int k = 2; k < 30; k += 2) {
+                sum += term;
+                term *= -a * a / (k * (k + 1));
+            }
+            value[i] = static_cast<float>(sum);
+        }
+    }
+    constexpr float sin(int degrees) const {  // from -360 on
+        degrees = (degrees + 360) % 360;
+        if (degrees > 180) return -sin(degrees - 180);
+        return value[degrees <= 90 ? degrees : 180 - degrees];
+    }
+    constexpr float cos(int degrees) const { return sin(degrees + 90); }
+
+    float value[91] = {};
+};
+constexpr Sines sines;
+static_assert(sines.sin(30) == 0.5f && sines.sin(90) == 1 && sines.cos(270) == 0 && sines.cos(180) == -1);
+
+// The smallest multiple of 360 that isn't less.
+constexpr int64 wholeTurns(int64 degrees) { return degrees > 0 ? (degrees + 359) / 360 * 360 : 0; }
+
+int64 floorOfRoot(int64 v) {
+    if (v < 0) return -1;
+    int64 root = static_cast<int64>(std::sqrt(static_cast<double>(v)));
+    while (root * root > v) root--;
+    while ((root + 1) * (root + 1) <= v) root++;
+    return root;
+}
+
+}  // namespace
+
+void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcEnd, int delta,
+                  std::vector<Point2d>& pts) {
+    KX_Assert(delta > 0);
+    angle %= 360;
+    int64 start = std::min(arcStart, arcEnd), end = std::max(arcStart, arcEnd);
+    const int64 forward = wholeTurns(-start);
+    const int64 back = wholeTurns(end + forward - 360);
+    start += forward - back;
+    end += forward - back;
+    if (end - start > 360) {
+        start = 0;
+        end = 360;
+    }
+
+    const double cosine = sines.cos(angle), sine = sines.sin(angle);
+    pts.clear();
+    for (int64 i = start; i < end + delta; i += delta) {
+        const int a = static_cast<int>(std::min(i, end));
+        const double x = axes.width * sines.cos(a), y = axes.height * sines.sin(a);
+        pts.emplace_back(std::fma(-y, sine, std::fma(x, cosine, center.x)),
+                         std::fma(y, cosine, std::fma(x, sine, center.y)));
+    }
+    if (pts.size() == 1) pts.assign(2, center);
+}
+
+void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, int delta, std::vector<Point>& pts) {
+    std::vector<Point2d> exact;
+    ellipse2Poly(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
+    pts.assign(exact.begin(), exact.end());  // rounded
+    pts.erase(std::unique(pts.begin(), pts.end()), pts.end());
+    if (pts.size() == 1) pts.assign(2, center);
+}
+
+void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, int arcStart, int arcEnd, int thickness,
+                 int lineType) {
+    axes = {std::abs(axes.width), std::abs(axes.height)};
+    const int64 longest = (std::max(axes.width, axes.height) + kHalfPixel) >> XY_SHIFT;
+    const int delta = longest < 3 ? 90 : longest < 10 ? 30 : longest < 15 ? 18 : 5;
+    std::vector<Point2d> exact;
+    ellipse2Poly(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
+    std::vector<Point2l> points;
+    for (const Point2d& p : exact) {
+        const Point2l q(static_cast<int64>(std::rint(p.x)), static_cast<int64>(std::rint(p.y)));
+        if (points.empty() || q != points.back()) points.push_back(q);
+    }
+    if (points.size() == 1) points.assign(2, center);
+
+    if (thickness >= 0) {
+        drawPolyline(canvas, points, false, thickness, lineType, XY_SHIFT);
+    } else if (int64(arcEnd) - arcStart >= 360) {
+        fillConvexPolygon(canvas, points, lineType, XY_SHIFT);
+    } else {
+        points.push_back(center);
+        PolygonFill sector(canvas, lineType);
+        sector.add(points, XY_SHIFT);
+        sector.fill();
+    }
+}
+
+// The pixels of the midpoint method, row by row: the one farthest to the side of row r is at floor(sqrt(R^2 - r^2)). An
+// outline goes on from there to the column where the next row ends.
+void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled) {
+    if (radius < 0) return;
+    const int64 first = std::max<int64>(center.y - radius, 0);
+    const int64 last = std::min(center.y + radius, canvas.height() - 1);
+    if (center.x - radius >= canvas.width() || center.x + radius < 0) return;
+    const int64 square = radius * radius;
+    for (int64 y = first; y <= last; y++) {
+        const int64 r = std::abs(y - center.y), end = floorOfRoot(square - r * r);
+        if (filled) {
+            canvas.fill(y, center.x - end, center.x + end);
+        } else {
+            const int64 begin = std::min(end, floorOfRoot(square - (r + 1) * (r + 1)) + 1);
+            canvas.fill(y, center.x - end, center.x - begin);
+            canvas.fill(y, center.x + begin, center.x + end);
+        }
+    }
+}
+
+void drawStroke(const Canvas& canvas, Point2l p1, Point2l p2, int thickness, int lineType, int caps, int shift) {
+    const int64 unit = int64(1) << (XY_SHIFT - shift);
+    p1 = {p1.x * unit, p1.y * unit};
+    p2 = {p2.x * unit, p2.y * unit};
+    const auto nearest = [](Point2l p) {
+        return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
+    };
+    if (thickness <= 1) {
+        if (lineType >= LINE_ANTIALIASED)
+            drawSmoothLine(canvas, p1, p2);
+        else if (shift != 0 && lineType != LINE_4 && lineType != 1)
+            drawFixedPointLine(canvas, p1, p2);
+        else
+            drawConnectedLine(canvas, nearest(p1), nearest(p2), lineType);
+        return;
+    }
+
+    const double dx = double(p1.x - p2.x) / kPixel, dy = double(p2.y - p1.y) / kPixel, square = dx * dx + dy * dy;
+    if (square > DBL_EPSILON) {
+        const double r = double((thickness + (thickness & 1)) * kHalfPixel) / std::sqrt(square);
+        const Point2l side(kxRound(dy * r), kxRound(dx * r));
+        const Point2l corners[] = {p1 + side, p1 - side, p2 - side, p2 + side};
+        fillConvexPolygon(canvas, corners, lineType, XY_SHIFT);
+    }
+    const int64 radius = thickness * kHalfPixel;
+    const auto drawCap = [&](Point2l p) {
+        if (lineType < LINE_ANTIALIASED)
+            drawCircle(canvas, nearest(p), (radius + kHalfPixel) >> XY_SHIFT, true);
+        else
+            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType);
+    };
+    if (caps & CapAtStart) drawCap(p1);
+    if (caps & CapAtEnd) drawCap(p2);
+}
+
+void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
+                  int shift) {
+    if (points.empty()) return;
+    KX_RequireIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0, Error::AssertionFailed,
+                 "0 <= shift && shift <= XY_SHIFT && thickness >= 0");
+    if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
+    for (size_t i = 1; i < points.size(); i++)
+        drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
+                   i == 1 && !closed ? CapAtStart | CapAtEnd : CapAtEnd, shift);
+}
+
+void circle(InputOutputArray _img, Point center, int radius, const Scalar& color, int thickness, int lineType,
+            int shift) {
+    const Mat img = _img.getMat();
+    KX_Assert(radius >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT);
+    lineType = fittingLineType(lineType, img);
+    const Canvas canvas(img, color);
+    if (thickness <= 1 && lineType == LINE_8 && shift == 0) {
+        drawCircle(canvas, center, radius, thickness < 0);
+        return;
+    }
+    const int64 unit = int64(1) << (XY_SHIFT - shift);
+    drawEllipse(canvas, {center.x * unit, center.y * unit}, {radius * unit, radius * unit}, 0, 0, 360, thickness,
+                lineType);
+}
+
+void ellipse(InputOutputArray _img, Point center, Size axes, double angle, double startAngle, double endAngle,
+             const Scalar& color, int thickness, int lineType, int shift) {
+    const Mat img = _img.getMat();
+    KX_Assert(axes.width >= 0 && axes.height >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT);
+    const int64 unit = int64(1) << (XY_SHIFT - shift);
+    drawEllipse(Canvas(img, color), {center.x * unit, center.y * unit}, {axes.width * unit, axes.height * unit},
+                kxRound(angle), kxRound(startAngle), kxRound(endAngle), thickness, fittingLineType(lineType, img));
+}
+
+void ellipse(InputOutputArray _img, const RotatedRect& box, const Scalar& color, int thickness, int lineType) {
+    const Mat img = _img.getMat();
+    KX_Assert(box.size.width >= 0 && box.size.height >= 0 && thickness <= MAX_THICKNESS);
+    // In units of 1/65536 of the whole, in single precision: the part beyond the nearest whole number for itself.
+    const auto fixed = [](float v, int64 unit) {
+        const int whole = kxRound(v);
+        return whole * unit + kxRound((v - static_cast<float>(whole)) * static_cast<float>(unit));
+    };
+    drawEllipse(Canvas(img, color), {fixed(box.center.x, kPixel), fixed(box.center.y, kPixel)},
+                {fixed(box.size.width, kHalfPixel), fixed(box.size.height, kHalfPixel)}, kxRound(box.angle), 0, 360,
+                thickness, fittingLineType(lineType, img));
+}
+
+}  // namespace kx

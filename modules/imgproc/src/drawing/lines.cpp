@@ -1,0 +1,189 @@
+// Lines one pixel wide: clipping them, walking along them, and drawing them.
+#include <cstdlib>
+
+#include "imgproc/src/drawing/canvas.hpp"
+
+namespace kx {
+
+bool clipLine(Size2l size, Point2l& pt1, Point2l& pt2) {
+    if (size.width <= 0 || size.height <= 0) return false;
+    const int64 right = size.width - 1, bottom = size.height - 1;
+    enum { Left = 1, Right = 2, Above = 4, Below = 8 };
+    const auto sides = [&](Point2l p) {
+        return (p.x < 0 ? Left : 0) | (p.x > right ? Right : 0) | (p.y < 0 ? Above : 0) | (p.y > bottom ? Below : 0);
+    };
+    // How far to go sideways for a distance along the other axis.
+    const auto share = [](int64 side, int64 distance, int64 length) {
+        return static_cast<int64>(double(side) * double(distance) / double(length));
+    };
+    const auto toRow = [&](Point2l& p, Point2l other, int& outside) {
+        const int64 y = outside & Above ? 0 : bottom;
+        p = {p.x + share(other.x - p.x, y - p.y, other.y - p.y), y};
+        outside = sides(p) & (Left | Right);
+    };
+    const auto toColumn = [&](Point2l& p, Point2l other, int& outside) {
+        const int64 x = outside == Left ? 0 : right;
+        p = {x, p.y + share(other.y - p.y, x - p.x, other.x - p.x)};
+        outside = 0;
+    };
+    int outside1 = sides(pt1), outside2 = sides(pt2);
+    if (outside1 & outside2) return false;
+    if (outside1 & (Above | Below)) toRow(pt1, pt2, outside1);
+    if (outside2 & (Above | Below)) toRow(pt2, pt1, outside2);
+    if (outside1 & outside2) return false;
+    if (outside1) toColumn(pt1, pt2, outside1);
+    if (outside2) toColumn(pt2, pt1, outside2);
+    return true;
+}
+
+bool clipLine(Size size, Point& pt1, Point& pt2) {
+    Point2l p1 = pt1, p2 = pt2;
+    const bool visible = clipLine(Size2l(size), p1, p2);
+    pt1 = p1;
+    pt2 = p2;
+    return visible;
+}
+
+bool clipLine(Rect rect, Point& pt1, Point& pt2) {
+    const Point2l corner(rect.x, rect.y);
+    Point2l p1 = Point2l(pt1) - corner, p2 = Point2l(pt2) - corner;
+    const bool visible = clipLine(Size2l(rect.width, rect.height), p1, p2);
+    pt1 = p1 + corner;
+    pt2 = p2 + corner;
+    return visible;
+}
+
+LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivity, bool leftToRight)
+    : current(img.data),
+      origin(img.data),
+      rowStride(0),
+      pixelBytes(0),
+      errorTerm(0),
+      pixelCount(0),
+      baseDelta(0),
+      extraDelta(0),
+      baseStep(0),
+      extraStep(0) {
+    KX_Assert(connectivity == 8 || connectivity == 4);
+    if (!clipLine(Size(img.cols, img.rows), pt1, pt2)) return;
+    rowStride = static_cast<int>(img.step[0]);
+    pixelBytes = static_cast<int>(img.elemSize());
+
+    if (leftToRight && pt2.x < pt1.x) std::swap(pt1, pt2);
+    current = img.data + pt1.y * ptrdiff_t(img.step[0]) + ptrdiff_t(pt1.x) * pixelBytes;
+    int along = std::abs(pt2.x - pt1.x), aside = std::abs(pt2.y - pt1.y);
+    int alongStep = pt2.x < pt1.x ? -pixelBytes : pixelBytes, asideStep = pt2.y < pt1.y ? -rowStride : rowStride;
+    if (aside > along) {
+        std::swap(along, aside);
+        std::swap(alongStep, asideStep);
+    }
+    baseDelta = -2 * aside;
+    baseStep = alongStep;
+    if (connectivity == 8) {
+        errorTerm = along - 2 * aside;
+        extraDelta = 2 * along;
+        extraStep = asideStep;
+        pixelCount = along + 1;
+    } else {
+        extraDelta = 2 * along + 2 * aside;
+        extraStep = asideStep - alongStep;
+        pixelCount = along + aside + 1;
+    }
+}
+
+void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connectivity) {
+    if (connectivity <= 1) connectivity = connectivity == 0 ? 8 : connectivity == 1 ? 4 : connectivity;
+    LineIterator it(canvas.image, p1, p2, connectivity, true);
+    if (it.baseDelta == 0 && it.baseStep == it.pixelBytes && it.pixelCount > 0) {  // level
+        canvas.ink.fill(*it, it.pixelCount);
+        return;
+    }
+    for (int i = 0; i < it.pixelCount; i++, ++it) canvas.ink.put(*it);
+}
+
+namespace {
+
+// A line whose steps go along the axis in which it is longer, in the direction of larger coordinates.
+struct Steps {
+    Steps(Point2l& p1, Point2l& p2) : steep(std::abs(p2.x - p1.x) <= std::abs(p2.y - p1.y)) {
+        if (steep ? p2.y < p1.y : p2.x < p1.x) std::swap(p1, p2);
+        const Point2l d = p2 - p1;
+        aside = steep ? d.x * kPixel / (d.y | 1) : d.y * kPixel / (d.x | 1);
+    }
+    bool steep;
+    int64 aside;  // for each step
+};
+
+}  // namespace
+
+void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2) {
+    if (!clipLine(Size2l(canvas.width() * kPixel, canvas.height() * kPixel), p1, p2)) return;
+    const Steps steps(p1, p2);
+    canvas.put((p2.x + kHalfPixel) >> XY_SHIFT, (p2.y + kHalfPixel) >> XY_SHIFT);
+    const int64 count = (steps.steep ? p2.y - p1.y : p2.x - p1.x) >> XY_SHIFT;
+    int64 x = p1.x + kHalfPixel, y = p1.y + kHalfPixel;
+    for (int64 i = 0; i <= count; i++) {
+        canvas.put(x >> XY_SHIFT, y >> XY_SHIFT);
+        x += steps.steep ? steps.aside : kPixel;
+        y += steps.steep ? kPixel : steps.aside;
+    }
+}
+
+void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
+    // How much of a pixel a line covers whose middle lies so far from the pixel's, in 1/32.
+    static constexpr uchar coverage[] = {168, 177, 185, 194, 202, 210, 218, 224, 231, 236, 241, 246, 249, 252, 254, 254,
+                                         254, 254, 252, 249, 246, 241, 236, 231, 224, 218, 210, 202, 194, 185, 177, 168,
+                                         158, 149, 140, 131, 122, 114, 105, 97,  89,  82,  75,  68,  62,  56,  50,  45,
+                                         40,  36,  32,  28,  25,  22,  19,  16,  14,  12,  11,  9,   8,   7,   5,   5};
+    // The steeper, the more of the line falls to each step.
+    static constexpr uchar bySlope[] = {181, 181, 181, 182, 182, 183, 184, 185, 187, 188, 190, 192, 194, 196, 198, 201,
+                                        203, 206, 209, 211, 214, 218, 221, 224, 227, 231, 235, 238, 242, 246, 250, 254};
+    const Mat& img = canvas.image;
+    const int cn = img.channels();
+    if (img.depth() != KX_8U || (cn != 1 && cn != 3 && cn != 4)) {
+        const auto whole = [](Point2l p) { return Point2l(p.x >> XY_SHIFT, p.y >> XY_SHIFT); };
+        drawConnectedLine(canvas, whole(p1), whole(p2), 8);
+        return;
+    }
+    // A margin of two pixels makes room for those beside the line.
+    constexpr int margin = 2;
+    const auto inside = [](int64 size) { return (size - 2 * margin - 1) * kPixel + 1; };
+    p1 = p1 - Point2l(margin * kPixel, margin * kPixel);
+    p2 = p2 - Point2l(margin * kPixel, margin * kPixel);
+    if (!clipLine(Size2l(inside(img.cols), inside(img.rows)), p1, p2)) return;
+
+    const Steps steps(p1, p2);
+    const int64 start = steps.steep ? p1.y : p1.x, end = (steps.steep ? p2.y : p2.x) + kPixel;
+    int64 aside = (steps.steep ? p1.x : p1.y) + (steps.aside * -(start & (kPixel - 1)) >> XY_SHIFT) + kHalfPixel;
+
+    const int64 slopeIndex = (steps.aside < 0 ? ~(steps.aside >> 11) : steps.aside >> 11) & 63;
+    const int slope = slopeIndex >= 32 ? 256 : bySlope[slopeIndex];
+    // The weights near the ends, which lie within a pixel; by the distances to the first and the last, up to two steps.
+    const int i = start >> 9 & 120, j = end >> 9 & 120, half = slope * 128;
+    const int short_ = (((j - i) & 120) + 4) * slope >> 8;
+    const int fromStart = (124 - i) * slope, toEnd = (j + 4) * slope;
+    const int weights[3][3] = {{0, short_, fromStart >> 8},
+                               {short_, (j - i + 132) * slope >> 8, (fromStart + half) >> 8},
+                               {toEnd >> 8, (toEnd + half) >> 8, slope}};
+
+    const ptrdiff_t rowStep = img.step[0], alongStep = steps.steep ? rowStep : cn,
+                    asideStep = steps.steep ? cn : rowStep;
+    uchar* place = canvas.at(margin, margin) + (start >> XY_SHIFT) * alongStep;
+    const uchar* const color = canvas.ink.bytes();
+    const auto blend = [&](uchar* pixel, int weight) {
+        weight = weight >> 8 & 255;
+        for (int c = 0; c < cn; c++)
+            for (int round = 0; round < 2; round++)
+                pixel[c] = static_cast<uchar>(pixel[c] + (((color[c] - pixel[c]) * weight + 127) >> 8));
+    };
+    const int64 count = (end >> XY_SHIFT) - (start >> XY_SHIFT);
+    for (int64 k = 0; k <= count; k++, place += alongStep, aside += steps.aside) {
+        const int weight = weights[std::min<int64>(k, 2)][std::min<int64>(count - k, 2)], d = aside >> 11 & 31;
+        uchar* const pixel = place + (aside >> XY_SHIFT) * asideStep;
+        blend(pixel - asideStep, weight * coverage[d + 32]);
+        blend(pixel, weight * coverage[d]);
+        blend(pixel + asideStep, weight * coverage[63 - d]);
+    }
+}
+
+}  // namespace kx

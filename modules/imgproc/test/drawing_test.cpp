@@ -1,0 +1,538 @@
+#include <chrono>
+
+#include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/drawing.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
+#include "operations.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+// What `draw` draws, a letter a pixel.
+template <class F>
+std::string picture(int width, int height, F draw) {
+    Mat m(height, width, KX_8U, Scalar(0));
+    draw(m);
+    std::string result;
+    for (int y = 0; y < height; y++) {
+        for (int x = 0; x < width; x++) result += m.at<uchar>(y, x) ? '#' : '.';
+        result += '\n';
+    }
+    return result;
+}
+
+template <class F>
+Mat drawn(Size size, F draw) {
+    Mat m(size, KX_8U, Scalar(0));
+    draw(m);
+    return m;
+}
+
+const Scalar white(255);
+
+}  // namespace
+
+TEST(Lines, DrawTheStatedPixels) {
+    const struct {
+        const char* name;
+        std::function<void(Mat&)> draw;
+        const char* expected;
+    } cases[] = {
+        {"8 neighbours",
+         [](Mat& m) {
+             line(m, {0, 0}, {7, 3}, white);
+         },
+         "##......\n..##....\n....##..\n......##\n"},
+        {"4 neighbours",
+         [](Mat& m) {
+             line(m, {0, 0}, {3, 3}, white, 1, LINE_4);
+         },
+         "##......\n.##.....\n..##....\n...#....\n"},
+        {"fractions",
+         [](Mat& m) {
+             line(m, {0, 4}, {28, 8}, white, 1, LINE_8, 2);
+         },
+         "........\n####....\n....####\n........\n"},
+        {"thickness 2",
+         [](Mat& m) {
+             line(m, {2, 2}, {5, 2}, white, 2);
+         },
+         "........\n..####..\n.######.\n..####..\n"},
+        {"from outside",
+         [](Mat& m) {
+             line(m, {-10, -10}, {2, 2}, white);
+         },
+         "#.......\n.#......\n..#.....\n........\n"},
+        {"rectangle", [](Mat& m) { rectangle(m, Rect(1, 0, 5, 4), white); },
+         ".#####..\n.#...#..\n.#...#..\n.#####..\n"},
+        {"filled rectangle",
+         [](Mat& m) {
+             rectangle(m, {6, 9}, {2, 1}, white, FILLED);
+         },
+         "........\n..#####.\n..#####.\n..#####.\n"},
+        {"no rectangle", [](Mat& m) { rectangle(m, Rect(1, 1, 0, 3), white, FILLED); },
+         "........\n........\n........\n........\n"},
+    };
+    for (const auto& [name, draw, expected] : cases) EXPECT_EQ(picture(8, 4, draw), expected) << name;
+}
+
+TEST(Lines, AreWalkedAsTheyAreDrawn) {
+    RNG random(5);
+    for (int i = 0; i < 500; i++) {
+        const Point a(random.uniform(-9, 30), random.uniform(-9, 20)),
+            b(random.uniform(-9, 30), random.uniform(-9, 20));
+        const int connectivity = i % 2 ? 8 : 4;
+        const bool leftToRight = i % 4 < 2;
+        Mat walked(11, 20, KX_8UC3, Scalar(0)), plain = walked.clone();
+        LineIterator it(walked, a, b, connectivity, leftToRight);
+        Point p1 = a, p2 = b, last;
+        EXPECT_EQ(it.pixelCount > 0, clipLine(Size(20, 11), p1, p2));
+        if (leftToRight && p2.x < p1.x) std::swap(p1, p2);
+        for (int k = 0; k < it.pixelCount; k++, ++it) {
+            const Point p = it.pos();
+            if (k == 0) {
+                EXPECT_EQ(p, p1);
+            }
+            const int dx = std::abs(p.x - last.x), dy = std::abs(p.y - last.y);
+            if (k > 0) {
+                EXPECT_TRUE(connectivity == 8 ? std::max(dx, dy) == 1 : dx + dy == 1);
+            }
+            last = p;
+            std::memset(*it, 7, 3);
+        }
+        if (it.pixelCount > 0) {
+            EXPECT_EQ(last, p2);
+        }
+        line(plain, a, b, Scalar::all(7), 1, connectivity);
+        if (leftToRight || connectivity == 8) {
+            EXPECT_EQ(countNonZero(plain.reshape(1)), countNonZero(walked.reshape(1)));
+        }
+        if (leftToRight) {
+            EXPECT_TRUE(same(walked, plain));
+        }
+    }
+}
+
+TEST(Lines, AreClipped) {
+    const struct {
+        Point a, b, clippedA, clippedB;
+        bool visible;
+    } cases[] = {
+        {{1, 2}, {50, 60}, {1, 2}, {50, 60}, true},
+        {{-10, 0}, {10, 3}, {0, 1}, {10, 3}, true},
+        {{-10, 0}, {-1, 99}, {-10, 0}, {-1, 99}, false},
+        {{-10, 90}, {10, 130}, {-6, 99}, {-6, 99}, false},  // moved all the same
+        {{INT_MIN, INT_MIN}, {INT_MAX, INT_MAX}, {0, 0}, {99, 99}, true},
+    };
+    for (const auto& c : cases) {
+        Point a = c.a, b = c.b;
+        EXPECT_EQ(clipLine(Size(100, 100), a, b), c.visible);
+        if (c.visible) {
+            EXPECT_TRUE(a == c.clippedA && b == c.clippedB) << a << b;
+        }
+    }
+    Point a(0, 22), b(30, 22);
+    EXPECT_TRUE(clipLine(Rect(10, 20, 5, 5), a, b));
+    EXPECT_TRUE(a == Point(10, 22) && b == Point(14, 22));
+    EXPECT_FALSE(clipLine(Size(0, 5), a, b));
+}
+
+TEST(Lines, AreBlended) {
+    Mat m(10, 14, KX_8U, Scalar(30));
+    line(m, {10, 13}, {43, 24}, white, 1, LINE_ANTIALIASED, 2);
+    line(m, {36, 9}, {18, 28}, Scalar(0), 1, LINE_ANTIALIASED, 2);
+    const Mat expected = Mat_<uchar>{{30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30},
+                                     {30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30},
+                                     {30, 30, 38, 36, 30, 30, 30, 30, 28, 14, 23, 30, 30, 30},
+                                     {30, 30, 99, 172, 137, 68, 38, 28, 3, 13, 30, 30, 30, 30},
+                                     {30, 30, 46, 144, 227, 239, 190, 5, 22, 38, 30, 30, 30, 30},
+                                     {30, 30, 30, 30, 47, 90, 12, 57, 239, 206, 128, 46, 30, 30},
+                                     {30, 30, 30, 30, 30, 3, 6, 47, 96, 175, 214, 139, 30, 30},
+                                     {30, 30, 30, 30, 15, 13, 30, 30, 30, 30, 46, 57, 30, 30},
+                                     {30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30},
+                                     {30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30}};
+    EXPECT_TRUE(same(m, expected)) << m;
+
+    Mat small(100, 4, KX_8U, Scalar(0));  // there is no room for the pixels beside the line
+    line(small, {0, 0}, {3, 99}, white, 1, LINE_ANTIALIASED);
+    EXPECT_EQ(countNonZero(small), 0);
+}
+
+TEST(Circles, FollowTheMidpointMethod) {
+    for (int radius = 0; radius < 45; radius++)
+        for (const Point c : {Point(50, 50), Point(3, 20), Point(-9, 97), Point(130, -6)}) {
+            Mat_<uchar> outline = Mat::zeros(100, 100, KX_8U), disc = outline.clone();
+            const auto put = [](Mat_<uchar>& m, int x, int y) {
+                if (x >= 0 && y >= 0 && x < m.cols && y < m.rows) m(y, x) = 255;
+            };
+            for (int dx = radius, dy = 0, err = 0, plus = 1, minus = 2 * radius - 1; dx >= dy;) {
+                for (const auto& [x, y] : {Point(dx, dy), Point(dy, dx)})
+                    for (const int sign : {-1, 1}) {
+                        put(outline, c.x - x, c.y + sign * y);
+                        put(outline, c.x + x, c.y + sign * y);
+                        for (int i = c.x - x; i <= c.x + x; i++) put(disc, i, c.y + sign * y);
+                    }
+                dy++;
+                err += plus;
+                plus += 2;
+                if (err > 0) err -= minus, dx--, minus -= 2;
+            }
+            EXPECT_TRUE(same(drawn({100, 100}, [&](Mat& m) { circle(m, c, radius, white); }), outline)) << radius << c;
+            EXPECT_TRUE(same(drawn({100, 100}, [&](Mat& m) { circle(m, c, radius, white, FILLED); }), disc)) << radius;
+        }
+}
+
+TEST(Ellipses, AreNearTheirPolygons) {
+    std::vector<Point> pts;
+    const auto is = [&](const std::vector<Point>& expected) { return pts == expected; };
+    ellipse2Poly(Point(0, 0), Size(10, 10), 0, 0, 360, 90, pts);
+    EXPECT_TRUE(is({{10, 0}, {0, 10}, {-10, 0}, {0, -10}, {10, 0}}));
+    ellipse2Poly(Point(5, 5), Size(4, 2), 90, 90, 0, 45, pts);
+    EXPECT_TRUE(is({{5, 9}, {4, 8}, {3, 5}}));
+    ellipse2Poly(Point(3, 4), Size(0, 0), 0, 0, 360, 30, pts);
+    EXPECT_TRUE(is({{3, 4}, {3, 4}}));
+    std::vector<Point2d> arc, same_;
+    ellipse2Poly(Point2d(1, 2), Size2d(10, 5), 30, -30, 30, 30, arc);
+    ellipse2Poly(Point2d(1, 2), Size2d(10, 5), 30 - 720, 720 + 330, 720 + 390, 30, same_);
+    EXPECT_TRUE(arc.size() == 3 && arc == same_);
+    EXPECT_ERROR(-215, "delta > 0", ellipse2Poly(Point(), Size(2, 2), 0, 0, 360, 0, pts));
+
+    for (const int thickness : {1, 3, -1})
+        for (const int lineType : {LINE_8, LINE_4, LINE_ANTIALIASED}) {
+            const RotatedRect box({40.5, 30}, {60, 30}, 30);
+            const Mat m = drawn({80, 60}, [&](Mat& to) { ellipse(to, box, white, thickness, lineType); });
+            for (int y = 0; y < m.rows; y++)
+                for (int x = 0; x < m.cols; x++) {
+                    const double dx = x - 40.5, dy = y - 30, c = std::sqrt(0.75), s = 0.5;
+                    const double u = (dx * c + dy * s) / 30, v = (dy * c - dx * s) / 15, r = std::sqrt(u * u + v * v);
+                    const double margin = thickness == 3 ? 0.25 : 0.12;
+                    if (r > 1 + margin || (thickness > 0 && r < 1 - margin)) {
+                        ASSERT_EQ(m.at<uchar>(y, x), 0) << x << ' ' << y;
+                    }
+                    if (thickness == FILLED && r < 1 - margin) {
+                        ASSERT_EQ(m.at<uchar>(y, x), 255);
+                    }
+                }
+        }
+    // A quarter.
+    const Mat sector = drawn({41, 41}, [](Mat& m) { ellipse(m, {20, 20}, {15, 15}, 0, 0, 90, white, FILLED); });
+    EXPECT_EQ(countNonZero(sector(Rect(0, 0, 41, 20))) + countNonZero(sector(Rect(0, 0, 20, 41))), 0);
+    EXPECT_GE(countNonZero(sector), 15 * 15 * M_PI / 4);
+}
+
+namespace {
+
+// Fills what an odd number of edges has on its left. On an edge itself the pixel stays as it is in `filled`.
+void fillSlowly(Mat& m, const std::vector<std::vector<Point>>& polygons, const Mat& filled) {
+    for (int y = 0; y < m.rows; y++)
+        for (int x = 0; x < m.cols; x++) {
+            bool odd = false, onEdge = false;
+            for (const auto& polygon : polygons)
+                for (size_t i = 0; i < polygon.size(); i++) {
+                    const Point a = polygon[i], b = polygon[(i + 1) % polygon.size()];
+                    if ((a.y <= y) == (b.y <= y)) continue;
+                    const double crossing = a.x + double(b.x - a.x) * (y - a.y) / (b.y - a.y);
+                    odd ^= crossing < x;
+                    onEdge |= std::abs(crossing - x) < 0.005;
+                }
+            if (onEdge)
+                m.at<uchar>(y, x) = filled.at<uchar>(y, x);
+            else if (odd)
+                m.at<uchar>(y, x) = 255;
+        }
+}
+
+}  // namespace
+
+TEST(Polygons, AreTheirOutlineAndWhatIsInside) {
+    RNG random(7);
+    const auto points = [&](int n, int margin) {
+        std::vector<Point> result(n);
+        for (Point& p : result) p = {random.uniform(-margin, 60 + margin), random.uniform(-margin, 40 + margin)};
+        return result;
+    };
+    for (int i = 0; i < 300; i++) {
+        SCOPED_TRACE(i);
+        std::vector<std::vector<Point>> polygons(random.uniform(1, 4));
+        for (auto& polygon : polygons) polygon = points(random.uniform(1, 7), 30);
+        const Mat filled = drawn({60, 40}, [&](Mat& m) { fillPoly(m, polygons, white); });
+        Mat expected = drawn({60, 40}, [&](Mat& m) { polylines(m, polygons, true, white); });
+        fillSlowly(expected, polygons, filled);
+        EXPECT_TRUE(same(filled, expected));
+
+        const Point offset(5, -7);
+        for (auto& polygon : polygons)
+            for (Point& p : polygon) p = (p - offset) * 4;
+        EXPECT_TRUE(
+            same(filled, drawn({60, 40}, [&](Mat& m) { fillPoly(m, polygons, white, LINE_8, 2, offset * 4); })));
+
+        const std::vector<std::vector<Point>> triangle = {points(3, 0)};
+        const Mat convex = drawn({60, 40}, [&](Mat& m) { fillConvexPoly(m, triangle[0], white); });
+        const Mat plain = drawn({60, 40}, [&](Mat& m) { fillPoly(m, triangle, white); });
+        for (int y = 0; y < plain.rows; y++)
+            for (int x = 0; x < plain.cols; x++) {  // an edge midway between two pixels may take the outer one too
+                const bool beside = (x > 0 && plain.at<uchar>(y, x - 1)) || (x < 59 && plain.at<uchar>(y, x + 1));
+                ASSERT_TRUE(convex.at<uchar>(y, x) ? plain.at<uchar>(y, x) || beside : !plain.at<uchar>(y, x));
+            }
+    }
+}
+
+TEST(Drawing, FarOutsideCostsNothing) {
+    constexpr int far = 2000000000;
+    const Size size(50, 40);
+    const auto begin = std::chrono::steady_clock::now();
+    const Mat whole(size, KX_8U, white);
+    const std::vector<std::vector<Point>> triangle = {{{-far, -far}, {far, -far}, {0, far}}};
+    EXPECT_TRUE(same(drawn(size, [&](Mat& m) { fillPoly(m, triangle, white); }), whole));
+    EXPECT_TRUE(same(drawn(size, [&](Mat& m) { fillConvexPoly(m, triangle[0], white); }), whole));
+    EXPECT_TRUE(same(drawn(size, [&](Mat& m) { rectangle(m, {-far, -far}, {far, far}, white, FILLED); }), whole));
+    EXPECT_TRUE(same(drawn(size, [&](Mat& m) { circle(m, {0, 0}, far, white, FILLED); }), whole));
+    EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { circle(m, {far + 7, 20}, far, white); })), 40);
+    EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { line(m, {-far, -far}, {far, far}, white); })), 40);
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+}
+
+TEST(Drawing, UsesTheColourInEveryType) {
+    for (int depth = KX_8U; depth <= KX_64F; depth++)
+        for (int cn = 1; cn <= 4; cn++) {
+            const int type = KX_MAKETYPE(depth, cn);
+            const Scalar color(100, 30, 77, 5);
+            const auto draw = [](Mat& m, const Scalar& s) {
+                line(m, {2, 3}, {30, 20}, s, 3);
+                circle(m, {20, 10}, 6, s);
+                rectangle(m, {25, 1}, {38, 9}, s, FILLED, LINE_8);
+                line(m, {0, 24}, {39, 12}, s, 1, m.depth() == KX_8U ? LINE_8 : LINE_ANTIALIASED);
+            };
+            Mat m(25, 40, type, Scalar(0)), expected = m.clone();
+            draw(m, color);
+            expected.setTo(color, drawn({40, 25}, [&](Mat& mask) { draw(mask, white); }));
+            EXPECT_TRUE(same(m, expected)) << typeToString(type);
+        }
+}
+
+TEST(Drawing, CombinesLines) {
+    const auto marker = [](int type) { return picture(5, 5, [=](Mat& m) { drawMarker(m, {2, 2}, white, type, 4); }); };
+    EXPECT_EQ(marker(MARKER_CROSS), "..#..\n..#..\n#####\n..#..\n..#..\n");
+    EXPECT_EQ(marker(MARKER_TILTED_CROSS), "#...#\n.#.#.\n..#..\n.#.#.\n#...#\n");
+    EXPECT_EQ(marker(MARKER_STAR), "#.#.#\n.###.\n#####\n.###.\n#.#.#\n");
+    EXPECT_EQ(marker(MARKER_DIAMOND), "..#..\n.#.#.\n#...#\n.#.#.\n..#..\n");
+    EXPECT_EQ(marker(MARKER_SQUARE), "#####\n#...#\n#...#\n#...#\n#####\n");
+    EXPECT_EQ(marker(99), marker(MARKER_CROSS));
+    const std::string up = marker(MARKER_TRIANGLE_UP), down = marker(MARKER_TRIANGLE_DOWN);
+    EXPECT_EQ(up.substr(24), "#####\n");
+    EXPECT_EQ(down.substr(0, 6), "#####\n");
+    EXPECT_EQ(picture(9, 5,
+                      [](Mat& m) {
+                          arrowedLine(m, {0, 2}, {8, 2}, white, 1, LINE_8, 0, 0.36);
+                      }),
+              "......#..\n.......#.\n#########\n.......#.\n......#..\n");
+
+    const std::vector<Point> corner = {{0, 0}, {4, 0}, {4, 4}};
+    EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, false, white); }),
+              "#####\n....#\n....#\n....#\n....#\n");
+    EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, true, white); }), "#####\n.#..#\n..#.#\n...##\n....#\n");
+    const std::vector<std::vector<Point>> lists = {{}, {{1, 1}}, {{0, 3}, {2, 3}}};
+    EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, false, white); }), ".....\n.....\n.....\n###..\n.....\n");
+    EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, true, white); }), ".....\n.#...\n.....\n###..\n.....\n");
+}
+
+TEST(Drawing, RefusesOtherArguments) {
+    Mat m(9, 9, KX_8U, Scalar(0));
+    const Point* none = nullptr;
+    const int three = 3;
+    EXPECT_ERROR(-215, "0 < thickness && thickness <= MAX_THICKNESS", line(m, {0, 0}, {1, 1}, white, 0));
+    EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", line(m, {0, 0}, {1, 1}, white, 1, LINE_8, 17));
+    EXPECT_ERROR(-215, "connectivity == 8 || connectivity == 4", line(m, {0, 0}, {1, 1}, white, 1, 5));
+    EXPECT_ERROR(-215, "thickness <= MAX_THICKNESS", rectangle(m, {0, 0}, {1, 1}, white, 32768));
+    EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", rectangle(m, Rect(0, 0, 5, 5), white, 1, LINE_8, -1));
+    EXPECT_ERROR(-215, "radius >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT",
+                 circle(m, {4, 4}, -1, white));
+    EXPECT_ERROR(-215,
+                 "axes.width >= 0 && axes.height >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT",
+                 ellipse(m, {4, 4}, {-1, 2}, 0, 0, 360, white));
+    EXPECT_ERROR(-215, "box.size.width >= 0 && box.size.height >= 0 && thickness <= MAX_THICKNESS",
+                 ellipse(m, RotatedRect({4, 4}, {NAN, 2}, 0), white));
+    EXPECT_ERROR(-215, "pts && npts && ncontours >= 0 && 0 <= shift && shift <= XY_SHIFT",
+                 fillPoly(m, &none, &three, 1, white));
+    EXPECT_ERROR(-215,
+                 "pts && npts && ncontours >= 0 && 0 <= thickness && thickness <= MAX_THICKNESS && 0 <= shift && "
+                 "shift <= XY_SHIFT",
+                 polylines(m, &none, &three, 1, true, white));
+    EXPECT_ERROR(-215, "p.checkVector(2, KX_32S) >= 0", polylines(m, Mat(3, 3, KX_32S), true, white));
+    EXPECT_ERROR(-215, "points.checkVector(2, KX_32S) >= 0", fillConvexPoly(m, Mat(3, 1, KX_32FC2), white));
+    EXPECT_EQ(countNonZero(m), 0);
+}
+
+namespace {
+
+// Five squares, each inside the one before, but 2 beside 1.
+const std::vector<std::vector<Point>> nest = {{{0, 0}, {19, 0}, {19, 9}, {0, 9}},
+                                              {{2, 2}, {8, 2}, {8, 7}, {2, 7}},
+                                              {{11, 2}, {17, 2}, {17, 7}, {11, 7}},
+                                              {{4, 4}, {6, 4}, {6, 5}, {4, 5}},
+                                              {{25, 0}, {29, 0}, {29, 9}, {25, 9}}};
+const Mat links = Mat_<int>{{4, -1, 1, -1, 2, -1, 3, 0, -1, 1, -1, 0, -1, -1, -1, 1, -1, 0, -1, -1}}.reshape(4);
+
+}  // namespace
+
+TEST(ContourDrawing, AreDrawnToTheLevel) {
+    const struct {
+        int index, level;
+        bool nested;
+        std::vector<int> expected;
+    } cases[] = {
+        {-1, 0, true, {0}},          {-1, 1, true, {0, 4}},
+        {-1, 2, true, {0, 4, 1, 2}}, {-1, INT_MAX, true, {0, 4, 1, 2, 3}},
+        {-1, -1, true, {0, 1, 2}},   {-1, INT_MAX, false, {0, 1, 2, 3, 4}},
+        {1, 0, true, {1}},           {1, 1, true, {1, 3}},
+        {0, 1, true, {0, 1, 2}},     {0, INT_MAX, true, {0, 1, 2, 3}},
+        {3, INT_MAX, false, {3}},
+    };
+    for (const auto& [index, level, nested, expected] : cases)
+        for (const int thickness : {1, -1}) {
+            const Mat m = drawn({30, 12}, [&, index = index, level = level](Mat& to) {
+                drawContours(to, nest, index, white, thickness, LINE_8, nested ? links : Mat(), level, {0, 1});
+            });
+            const Mat plain = drawn({30, 12}, [&, expected = expected](Mat& to) {
+                std::vector<std::vector<Point>> chosen;
+                for (const int i : expected) {
+                    chosen.push_back(nest[i]);
+                    for (Point& p : chosen.back()) p.y++;
+                }
+                if (thickness > 0)
+                    polylines(to, chosen, true, white);
+                else
+                    fillPoly(to, chosen, white);
+            });
+            EXPECT_TRUE(same(m, plain)) << index << ' ' << level << ' ' << nested << ' ' << thickness;
+        }
+}
+
+TEST(ContourDrawing, RefuseWhatIsNone) {
+    Mat m(12, 30, KX_8U, Scalar(0));
+    EXPECT_ERROR(-215, "0 <= contourIdx && contourIdx < (int)last", drawContours(m, nest, 5, white));
+    EXPECT_ERROR(-215, "hierarchy.total() == ncontours && hierarchy.type() == KX_32SC4",
+                 drawContours(m, nest, 0, white, 1, LINE_8, links.colRange(0, 4)));
+    EXPECT_ERROR(-215, "reader.ptr != NULL", drawContours(m, std::vector<std::vector<Point>>{{{1, 1}}, {}}, -1, white));
+    EXPECT_ERROR(-215, "npoints > 0", drawContours(m, std::vector<Mat>{Mat(4, 1, KX_32FC2)}, -1, white));
+    Mat circle_ = links.clone();
+    circle_.at<Vec4i>(0, 4)[0] = 0;
+    EXPECT_ERROR(-5, "The hierarchy leads to a contour twice", drawContours(m, nest, -1, white, 1, LINE_8, circle_));
+    EXPECT_EQ(countNonZero(m), 0);
+}
+
+TEST(ContourDrawing, OfCallersFromC) {
+    KxMemStorage* storage = kxCreateMemStorage(0);
+    // A square of steps to the neighbours, which starts at a corner.
+    struct Chain {
+        KxSeq seq;
+        KxPoint start;
+    };
+    KxSeq* const chain = kxCreateSeq(1 << 12 | 1 << 14, sizeof(Chain), 1, storage);
+    reinterpret_cast<Chain*>(chain)->start = {1, 1};
+    for (const char code : {0, 0, 0, 6, 6, 4, 4, 4, 2, 2}) kxSeqPush(chain, &code);
+    KxSeq* const points = kxCreateSeq(KX_32SC2 | 1 << 12 | 1 << 14 | 1 << 15, sizeof(KxSeq), 8, storage);
+    for (const KxPoint p : {KxPoint{6, 1}, KxPoint{8, 1}, KxPoint{8, 3}}) kxSeqPush(points, &p);
+    chain->h_next = points;
+    const auto draw = [&](int level, int thickness) {
+        return picture(10, 5, [&](Mat& m) {
+            KxMatND image = kxMatND(m);
+            kxDrawContours(&image, chain, {{1}}, {{2}}, level, thickness, 8, {0, 0});
+            if (level > 0 && thickness > 0) {
+                EXPECT_EQ(countNonZero(m == 2), 6);
+            }
+        });
+    };
+    EXPECT_EQ(draw(1, 1), "..........\n.####.###.\n.#..#..##.\n.####...#.\n..........\n");
+    EXPECT_EQ(draw(1, -1), "..........\n.####.###.\n.####..##.\n.####...#.\n..........\n");
+    EXPECT_EQ(draw(0, 1), "..........\n.####.....\n.#..#.....\n.####.....\n..........\n");
+    EXPECT_EQ(draw(-1, 1), draw(0, 1));
+    EXPECT_EQ(chain->h_next, points);
+    kxReleaseMemStorage(&storage);
+}
+
+TEST(Drawing, ReachesCallersFromC) {
+    const auto compare = [](const char* name, const std::function<void(KxArr*)>& c,
+                            const std::function<void(Mat&)>& cpp) {
+        Mat a(30, 40, KX_8UC3, Scalar(0)), b = a.clone();
+        KxMatND header = kxMatND(a);
+        c(&header);
+        cpp(b);
+        EXPECT_TRUE(same(a, b)) << name;
+        EXPECT_GT(countNonZero(a.reshape(1)), 0) << name;
+    };
+    const KxScalar c = {{1, 2, 3}};
+    const Scalar s(1, 2, 3);
+    KxPoint triangle_[] = {{4, 4}, {30, 8}, {12, 25}}, *triangle = triangle_;
+    const Point same_[] = {{4, 4}, {30, 8}, {12, 25}}, *pts = same_;
+    const int n = 3;
+    compare(
+        "line",
+        [&](KxArr* m) {
+            kxLine(m, {1, 2}, {30, 20}, c, 3, 8, 0);
+        },
+        [&](Mat& m) {
+            line(m, {1, 2}, {30, 20}, s, 3);
+        });
+    compare(
+        "rectangle",
+        [&](KxArr* m) {
+            kxRectangle(m, {1, 2}, {30, 20}, c, 1, 8, 0);
+        },
+        [&](Mat& m) {
+            rectangle(m, {1, 2}, {30, 20}, s);
+        });
+    compare(
+        "rectangle",
+        [&](KxArr* m) {
+            kxRectangleR(m, {1, 2, 30, 20}, c, 1, 8, 0);
+        },
+        [&](Mat& m) { rectangle(m, Rect(1, 2, 30, 20), s); });
+    compare(
+        "circle",
+        [&](KxArr* m) {
+            kxCircle(m, {10, 12}, 7, c, -1, 16, 0);
+        },
+        [&](Mat& m) {
+            circle(m, {10, 12}, 7, s, -1, 16);
+        });
+    compare(
+        "ellipse",
+        [&](KxArr* m) {
+            kxEllipse(m, {10, 12}, {7, 4}, 30, 0, 200, c, 1, 8, 0);
+        },
+        [&](Mat& m) {
+            ellipse(m, {10, 12}, {7, 4}, 30, 0, 200, s);
+        });
+    compare(
+        "convex", [&](KxArr* m) { kxFillConvexPoly(m, triangle, 3, c, 8, 0); },
+        [&](Mat& m) { fillConvexPoly(m, pts, 3, s); });
+    compare(
+        "polygon", [&](KxArr* m) { kxFillPoly(m, &triangle, &n, 1, c, 8, 0); },
+        [&](Mat& m) { fillPoly(m, &pts, &n, 1, s); });
+    compare(
+        "polyline", [&](KxArr* m) { kxPolyLine(m, &triangle, &n, 1, 1, c, 2, 8, 0); },
+        [&](Mat& m) { polylines(m, &pts, &n, 1, true, s, 2); });
+
+    Mat m(9, 9, KX_8U, Scalar(0));
+    KxMatND image = kxMatND(m);
+    KxLineIterator it;
+    EXPECT_EQ(kxInitLineIterator(&image, {5, 0}, {0, 5}, &it, 8, 1), 6);
+    EXPECT_EQ(it.current, m.ptr(5));
+    KxPoint a = {-10, 0}, b = {10, 3}, arc[9];
+    EXPECT_EQ(kxClipLine({100, 100}, &a, &b), 1);
+    EXPECT_EQ(a.y, 1);
+    EXPECT_EQ(kxEllipse2Poly({0, 0}, {10, 10}, 0, 0, 360, arc, 90), 5);
+    EXPECT_EQ(arc[1].y, 10);
+
+    const auto color = [](double packed, int type) {
+        const KxScalar v = kxColorToScalar(packed, type);
+        return Scalar(v.val[0], v.val[1], v.val[2], v.val[3]);
+    };
+    EXPECT_EQ(color(64 + 128 * 256 + 255 * 65536, KX_8UC3), Scalar(64, 128, 255));
+    EXPECT_EQ(color(300, KX_8UC1), Scalar(255));
+    EXPECT_EQ(color(0.5, KX_32FC2), Scalar(0.5, 0.5));
+    EXPECT_EQ(color(-1, KX_8SC2), Scalar::all(255));
+}
