@@ -30,6 +30,30 @@ constexpr T minus(T a, T b) {
 
 // ---- Rows ----
 
+// Makes running sums of the first pixel and the changes behind it.
+template <int CN, class T>
+void addUpPixels(T* d, int n) {
+    T sums[CN];
+    for (int c = 0; c < CN; c++) sums[c] = d[c];
+    for (int i = CN; i < n; i += CN)
+        for (int c = 0; c < CN; c++) d[i + c] = sums[c] = plus(sums[c], d[i + c]);
+}
+template <class T>
+void addUpPixels(T* d, int n, int cn) {
+    switch (cn) {
+        case 1:
+            return addUpPixels<1>(d, n);
+        case 2:
+            return addUpPixels<2>(d, n);
+        case 3:
+            return addUpPixels<3>(d, n);
+        case 4:
+            return addUpPixels<4>(d, n);
+        default:
+            for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+    }
+}
+
 template <class S, class T>
 class RowSum : public BaseRowFilter {
 public:
@@ -58,7 +82,7 @@ public:
             }
             const int enters = ksize * cn;
             forValues(0, n - cn, [=](int i) { d[i + cn] = minus(at(i + enters), at(i)); });
-            for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+            addUpPixels(d, n, cn);
         }
     }
 };
@@ -89,7 +113,7 @@ public:
             d[c] = sum;
         }
         forValues(0, n - cn, [=](int i) { d[i + cn] = addSquare(at(i + enters), -(at(i) * at(i))); });
-        for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+        addUpPixels(d, n, cn);
     }
 };
 
