@@ -15,7 +15,7 @@ public:
         const int size = rows.width() * static_cast<int>(rows.source.elemSize());
         const Range middle = rows.middle();
         begin_ = (middle.start + kPiece - 1) / kPiece * kPiece;
-        end_ = std::max((middle.end - reach) / kPiece * kPiece, 0);
+        end_ = middle.end < reach ? 0 : ((middle.end - reach) / kPiece + 1) * kPiece;
         ends_ = std::max(begin_ + reach, size - end_);
         room_ = size + reach + kPiece;
         buffer_.allocate(N * room_);
