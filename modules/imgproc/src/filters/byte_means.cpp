@@ -18,16 +18,8 @@ using namespace simd;
 
 namespace {
 
-constexpr int kBlock = 32, kPiece = 64;  // results that are worked on together
-constexpr int kMostFew = 16;             // pixels in a row that are summed directly
-
-KX_SIMD_INLINE void storeBytes(uchar* dst, u8x32 v, int count) {
-    if (count >= kBlock) return store(dst, v);
-    if (count <= 0) return;
-    uchar last[kBlock];
-    store(last, v);
-    std::memcpy(dst, last, count);
-}
+constexpr int kPiece = 64;    // results that are worked on together
+constexpr int kMostFew = 16;  // pixels in a row that are summed directly
 
 // ---- Small rectangles ----
 
@@ -80,26 +72,25 @@ struct alignas(64) SumBlock {
     u16x16 even[2], odd[2];  // of two times 32 bytes
 };
 
-// Some rows, of which a block of sums stays in registers for all. `ring` has the sums of single rows, where those of
-// the rows that enter take the places of those that leave.
+// Rows that are worked on together, while a block of sums stays in registers. `ring` has the sums of single rows, where
+// those of the rows that enter take the places of those that leave.
 struct Batch {
-    static constexpr int most = 8;
+    static constexpr int size = 8;
 
-    int count;
-    const uchar* src[most];
-    SumBlock* ring[most];
-    uchar* dst[most];
+    const uchar* src[size];
+    SumBlock* ring[size];
+    uchar* dst[size];
 };
 
 // Width is that of the rectangles, or 0 for several channels. Only whole blocks are written.
 template <int Width>
 void writeMeans(const Batch& rows, int begin, int end, SumBlock* sums, int ksize, int cn, const ShortMean& mean) {
-    const int count = rows.count, shift = mean.shift;
+    const int shift = mean.shift;
     const u16x16 multiplier = splat<u16x16>(mean.multiplier);
     for (int x = begin; x < end; x += kPiece) {
         const int b = x / kPiece;
         u16x16 even[2] = {sums[b].even[0], sums[b].even[1]}, odd[2] = {sums[b].odd[0], sums[b].odd[1]};
-        for (int r = 0; r < count; r++) {
+        for (int r = 0; r < Batch::size; r++) {
             const uchar* const src = rows.src[r] + x;
             uchar* const dst = rows.dst[r] + x;
             SumBlock& row = rows.ring[r][b];
@@ -121,41 +112,72 @@ void writeMeans(const Batch& rows, int begin, int end, SumBlock* sums, int ksize
     }
 }
 
+// The same for 3 x 3. Two results share the sum of the rows that both have, and nothing has to leave: `sums` has the
+// last two rows. A ninth is 7282 / 65536, exact enough for sums of bytes.
+void writeMeansOfNine(const Batch& rows, int begin, int end, SumBlock* sums, int, int, const ShortMean&) {
+    const u16x16 ninth = splat<u16x16>(7282), half = splat<u16x16>(4);
+    for (int x = begin; x < end; x += 32) {
+        u16x16 *const even = sums[x / 32].even, *const odd = sums[x / 32].odd;
+        u16x16 even0 = even[0], even1 = even[1], odd0 = odd[0], odd1 = odd[1];
+        const auto write = [x, ninth](uchar* dst, u16x16 a, u16x16 b)
+                               KX_INLINED { store(dst + x, as<u8x32>(mulHigh(a, ninth) | mulHigh(b, ninth) << 8)); };
+        for (int r = 0; r < Batch::size; r += 2) {
+            u16x16 even2, odd2, even3, odd3;
+            sumBytes<3>(rows.src[r] + x, even2, odd2);
+            sumBytes<3>(rows.src[r + 1] + x, even3, odd3);
+            const u16x16 bothEven = even1 + even2 + half, bothOdd = odd1 + odd2 + half;
+            write(rows.dst[r], even0 + bothEven, odd0 + bothOdd);
+            write(rows.dst[r + 1], bothEven + even3, bothOdd + odd3);
+            even0 = even2;
+            even1 = even3;
+            odd0 = odd2;
+            odd1 = odd3;
+        }
+        even[0] = even0;
+        even[1] = even1;
+        odd[0] = odd0;
+        odd[1] = odd1;
+    }
+}
+
 void meanOfFew(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
     constexpr auto kernels = []<int... Width>(std::integer_sequence<int, Width...>) {
         return std::array{writeMeans<Width>...};
     }
     (std::make_integer_sequence<int, kMostFew + 1>());
-    const int cn = dst.channels(), width = dst.cols * cn, blocks = (width + kPiece - 1) / kPiece;
-    const int end = dst.rows + ksize.height - 1, whole = width / kPiece * kPiece;
-    const auto kernel = kernels[cn == 1 ? ksize.width : 0];
+    const int cn = dst.channels(), width = dst.cols * cn, whole = width / kPiece * kPiece;
+    const int end = dst.rows + ksize.height - 1;
+    const bool isNine = ksize == Size(3, 3) && cn == 1;
+    const auto kernel = isNine ? writeMeansOfNine : kernels[cn == 1 ? ksize.width : 0];
     const ShortMean mean(ksize.area());
-    SourceRows<Batch::most> source(rows, ksize.width * cn + kPiece);
-    const u16x16 offset = splat<u16x16>(mean.offset);
-    std::vector<SumBlock> sums(blocks, SumBlock{{offset, offset}, {offset, offset}});
-    std::vector<SumBlock> ring(size_t(blocks) * ksize.height);
+    SourceRows<Batch::size> source(rows, ksize.width * cn + kPiece);
+
+    const size_t blocks = (width + kPiece - 1) / kPiece;
+    const u16x16 first = splat<u16x16>(isNine ? 0 : mean.offset);
+    std::vector<SumBlock> sums(isNine ? 2 * blocks : blocks, SumBlock{{first, first}, {first, first}});
+    std::vector<SumBlock> ring(blocks * ksize.height);
     AutoBuffer<uchar> nowhere(blocks * kPiece);
 
-    Batch batch;
     int slot = 0;  // of the ring
-    for (int y = 0; y < end; y += batch.count) {
-        batch.count = std::min(Batch::most, end - y);
-        uchar* out[Batch::most];
-        for (int r = 0; r < batch.count; r++) {
-            source.read(r, firstRow + y + r);
-            batch.ring[r] = ring.data() + size_t(slot) * blocks;
+    for (int y = 0; y < end; y += Batch::size) {
+        Batch batch;
+        uchar* out[Batch::size];
+        for (int r = 0; r < Batch::size; r++) {
+            const int row = y + r - ksize.height + 1;
+            source.read(r, firstRow + std::min(y + r, end - 1));
+            batch.ring[r] = ring.data() + slot * blocks;
             if (++slot == ksize.height) slot = 0;
-            out[r] = y + r < ksize.height - 1 ? nowhere.data() : dst.ptr(y + r - ksize.height + 1);
+            out[r] = 0 <= row && row < dst.rows ? dst.ptr(row) : nowhere.data();
         }
-        source.forPieces(width, [&](int x, int pieceEnd, const uchar* const(&src)[Batch::most]) {
-            std::copy_n(src, batch.count, batch.src);
-            std::copy_n(out, batch.count, batch.dst);
+        source.forPieces(width, [&](int x, int pieceEnd, const uchar* const(&src)[Batch::size]) {
+            std::copy_n(src, Batch::size, batch.src);
+            std::copy_n(out, Batch::size, batch.dst);
             kernel(batch, x, std::min(pieceEnd, whole), sums.data(), ksize.width, cn, mean);
             if (pieceEnd <= whole) return;
-            uchar last[Batch::most][kPiece];
-            for (int r = 0; r < batch.count; r++) batch.dst[r] = last[r] - whole;
+            uchar last[Batch::size][kPiece];
+            for (int r = 0; r < Batch::size; r++) batch.dst[r] = last[r] - whole;
             kernel(batch, whole, pieceEnd, sums.data(), ksize.width, cn, mean);
-            for (int r = 0; r < batch.count; r++) std::memcpy(out[r] + whole, last[r], width - whole);
+            for (int r = 0; r < Batch::size; r++) std::memcpy(out[r] + whole, last[r], width - whole);
         });
     }
 }
@@ -192,17 +214,25 @@ KX_SIMD_INLINE u16x16 prefixSum(u16x16 v, u16x16& total) {
     return result;
 }
 
+// The first `count` of them.
+KX_SIMD_INLINE void storeBytes(uchar* dst, u8x32 v, int count) {
+    if (count >= 32) return store(dst, v);
+    uchar last[32];
+    store(last, v);
+    std::memcpy(dst, last, count);
+}
+
 template <int CN>
 void meanOfMany(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
     const int width = dst.cols * CN, sourceWidth = rows.width() * CN, end = dst.rows + ksize.height - 1;
     const double scale = 1. / ksize.area();
     const bool fixed = ksize.area() <= 256;
     const FixedMean fixedMean(scale);
-    SourceRows<2> source(rows, 2 * kBlock);
-    const std::vector<uchar> zeros(sourceWidth + kBlock);
-    AutoBuffer<uint16_t> prefix(sourceWidth + 3 * kBlock);
+    SourceRows<2> source(rows, kPiece);
+    const std::vector<uchar> zeros(sourceWidth + 32);
+    AutoBuffer<uint16_t> prefix(sourceWidth + 96);  // the change of all before an element
     std::fill_n(prefix.data(), prefix.size(), uint16_t());
-    AutoBuffer<int> sums(width + kBlock);
+    AutoBuffer<int> sums(width + 32);  // of the rectangles
     std::fill_n(sums.data(), sums.size(), 0);
     AutoBuffer<uchar> nowhere(width);
 
@@ -218,7 +248,7 @@ void meanOfMany(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
 
         uchar* const out = y < ksize.height - 1 ? nowhere.data() : dst.ptr(y - ksize.height + 1);
         const uint16_t* const ends = &prefix[ksize.width * CN];
-        for (int x = 0; x < width; x += kBlock) {
+        for (int x = 0; x < width; x += 32) {
             s32x8 v[4];
             unrolled<2>([&](auto k) KX_INLINED {
                 const s16x16 change = as<s16x16>(load<u16x16>(ends + x + 16 * k) - load<u16x16>(&prefix[x + 16 * k]));
