@@ -1,0 +1,346 @@
+// Filling in what a mask marks, from its border inwards.
+//
+// A front starts at the known pixels beside the mask and moves on by one pixel in one unit of time. A pixel is filled
+// when the front reaches it, from all pixels within the radius that are known by then. Rounded values feed the next
+// ones, so the order of pixels, and of every sum, is part of the result.
+//
+// What a pixel contributes to others, its value and gradients, is kept in planes of floats and renewed only where a
+// neighbour has been filled. They and all others have a margin as wide as the radius, and the same pitch.
+#include <cmath>
+#include <queue>
+
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/saturate.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "kestrix2/imgproc/morphology.hpp"
+#include "kestrix2/photo/retouching.hpp"
+
+namespace kx {
+
+namespace {
+
+using namespace simd;
+
+// What is known of a pixel.
+enum State : uchar {
+    known = 0,
+    lost = 1,   // and never filled: the front stops before the first row and column
+    open = 2,   // still to be reached
+    beyond = 4  // outside of the image, where the front sees known pixels and the sums none
+};
+bool isMissing(uchar state) { return state & (lost | open); }
+
+constexpr float never = 1e6f;
+constexpr int lanes = f32x8::lanes;
+
+struct Planes {
+    int rows, cols, margin;
+    ptrdiff_t pitch;
+
+    Planes(Size size, int margin_)
+        : rows(size.height), cols(size.width), margin(margin_), pitch(cols + 2 * ptrdiff_t(margin) + lanes) {}
+
+    ptrdiff_t at(int y, int x) const { return (y + margin) * pitch + x + margin; }
+    template <class T>
+    Mat_<T> make() const {
+        return Mat_<T>(rows + 2 * margin, static_cast<int>(pitch));
+    }
+    template <class T>
+    Mat imageOf(Mat_<T>& plane) const {
+        return plane(Rect(margin, margin, cols, rows));
+    }
+};
+
+// The places that the front has reached: the earliest comes first, and of equal ones that which was there first.
+class Front {
+public:
+    bool empty() const { return queue_.empty(); }
+    void push(ptrdiff_t place, float time) { queue_.push({time, count_++, place}); }
+    ptrdiff_t pop() {
+        const ptrdiff_t place = queue_.top().place;
+        queue_.pop();
+        return place;
+    }
+
+private:
+    struct Entry {
+        float time;
+        size_t number;
+        ptrdiff_t place;
+        bool operator<(const Entry& b) const { return time != b.time ? time > b.time : number > b.number; }
+    };
+    std::priority_queue<Entry> queue_;
+    size_t count_ = 0;
+};
+
+// When the front arrives at a place, by two of its neighbours and by all four.
+float arrival(const float* time, const uchar* state, ptrdiff_t p, ptrdiff_t q) {
+    const double a = time[p], b = time[q];
+    if (isMissing(state[p]) != isMissing(state[q])) return static_cast<float>(1 + (isMissing(state[p]) ? b : a));
+    if (isMissing(state[p]) || std::abs(a - b) >= 1) return static_cast<float>(1 + std::min(a, b));
+    return static_cast<float>((a + b + std::sqrt(2 - (a - b) * (a - b))) * 0.5);
+}
+float arrival(const float* time, const uchar* state, ptrdiff_t place, const Planes& planes) {
+    const ptrdiff_t up = place - planes.pitch, down = place + planes.pitch, left = place - 1, right = place + 1;
+    return std::min(std::min(arrival(time, state, up, left), arrival(time, state, down, left)),
+                    std::min(arrival(time, state, up, right), arrival(time, state, down, right)));
+}
+
+// Lets the front go through all open places. `reach` is called for each and makes it known.
+template <class F>
+void march(Front& front, const Planes& planes, float* time, const uchar* state, F reach) {
+    while (!front.empty()) {
+        const ptrdiff_t from = front.pop();
+        for (const ptrdiff_t step : {-planes.pitch, ptrdiff_t(-1), planes.pitch, ptrdiff_t(1)}) {
+            const ptrdiff_t place = from + step;
+            if (state[place] != open) continue;
+            time[place] = arrival(time, state, place, planes);
+            reach(place);
+            front.push(place, time[place]);
+        }
+    }
+}
+
+template <class T, int cn, int method>
+class Filler {
+public:
+    Filler(Mat& image, const Planes& planes, uchar* state, float* time)
+        : image_(image), planes_(planes), state_(state), time_(time) {
+        for (Channel& c : channels_) c = {planes.make<float>(), planes.make<float>(), planes.make<float>()};
+        const int r = planes.margin;
+        for (int y = -r; y <= r; y++) {
+            WindowRow row{y, static_cast<int>(std::sqrt(r * r - y * y)), {}};
+            row.weights.resize(2 * row.reach + lanes);
+            for (int x = -row.reach; x <= row.reach; x++) {
+                const auto square = static_cast<float>(x * x + y * y);
+                if (square > 0)
+                    row.weights[x + row.reach] =
+                        method == INPAINT_TELEA ? 1 / (square * std::sqrt(square)) : 1 / (square * square + 1);
+            }
+            window_.push_back(std::move(row));
+        }
+    }
+
+    // `near` marks the pixels within the radius of missing ones.
+    void run(Front& front, const Mat& near) {
+        for (int y = 0; y < image_.rows; y++)
+            for (int x = 0; x < image_.cols; x++)
+                if (near.at<uchar>(y, x)) renew(y, x);
+        march(front, planes_, time_, state_, [&](ptrdiff_t place) {
+            const int y = static_cast<int>(place / planes_.pitch) - planes_.margin;
+            const int x = static_cast<int>(place % planes_.pitch) - planes_.margin;
+            T* const pixel = image_.ptr<T>(y) + x * cn;
+            method == INPAINT_TELEA ? continueColours(place, pixel) : continueLines(place, pixel);
+            state_[place] = known;
+            for (int i = std::max(y - 1, 0); i <= std::min(y + 1, image_.rows - 1); i++)
+                for (int j = std::max(x - 1, 0); j <= std::min(x + 1, image_.cols - 1); j++) renew(i, j);
+        });
+    }
+
+private:
+    // What others see of a pixel.
+    struct Channel {
+        Mat_<float> value, across, down;  // the differences to its neighbours, from left to right and downwards
+    };
+    // The part of a circle in a row. Only the centre has no weight.
+    struct WindowRow {
+        int y, reach;
+        std::vector<float> weights;
+    };
+
+    // Pixels of the first and the last row and column borrow from those beside them.
+    void renew(int y, int x) {
+        constexpr bool lines = method == INPAINT_NS;
+        const int top = std::max(y, 1), left = std::max(x, 1);
+        const int bottom = std::min(y, image_.rows - 2), right = std::min(x, image_.cols - 2);
+        const ptrdiff_t place = planes_.at(y, x);
+        const auto difference = [&](ptrdiff_t step, float before, float first, float last, float after) {
+            const bool fromHere = isMissing(state_[place - step]), upToHere = isMissing(state_[place + step]);
+            if (fromHere && upToHere) return 0.f;
+            const float forward = after - first, backward = last - before;
+            if (lines) return std::abs(upToHere ? backward : forward) + std::abs(fromHere ? forward : backward);
+            return fromHere ? forward : upToHere ? backward : (after - before) * 2;
+        };
+        for (int c = 0; c < cn; c++) {
+            const auto at = [&](int i, int j) { return static_cast<float>(image_.ptr<T>(i)[j * cn + c]); };
+            const float value = at(top, left), above = at(bottom, left);
+            Channel& channel = channels_[c];
+            channel.value(place) = value;
+            channel.across(place) =
+                difference(1, at(top, left - 1), value, lines ? value : at(top, right), at(top, right + 1));
+            channel.down(place) =
+                difference(planes_.pitch, at(top - 1, left), lines ? above : value, above, at(bottom + 1, left));
+        }
+    }
+
+    // Calls f for the window around a place, in the order of its pixels, by vectors: with the place of the first one,
+    // the distances from the centre, the weights, and a mask of those that count; and then how many there are.
+    template <class F>
+    KX_SIMD_INLINE void forWindow(ptrdiff_t centre, F f) const {
+        const f32x8 steps = f32x8{{0, 1, 2, 3, 4, 5, 6, 7}};
+        for (const WindowRow& row : window_)
+            for (int i = 0; i <= 2 * row.reach; i += lanes) {
+                const ptrdiff_t place = centre + row.y * planes_.pitch + i - row.reach;
+                const f32x8 weight = load<f32x8>(row.weights.data() + i);
+                const s32x8 mask = (loadAs<s32x8>(state_ + place) == s32x8{}) & (weight != f32x8{});
+                if (any(mask))
+                    f(place, steps + splat<f32x8>(static_cast<float>(i - row.reach)),
+                      splat<f32x8>(static_cast<float>(row.y)), weight, mask, std::min(lanes, 2 * row.reach + 1 - i));
+            }
+    }
+
+    // The colours go on as they change towards the place, most where the front comes from.
+    void continueColours(ptrdiff_t place, T* pixel) const {
+        const auto slope = [&](ptrdiff_t step) {
+            const bool before = isMissing(state_[place - step]), after = isMissing(state_[place + step]);
+            if (before && after) return 0.f;
+            if (before) return time_[place + step] - time_[place];
+            if (after) return time_[place] - time_[place - step];
+            return (time_[place + step] - time_[place - step]) * 0.5f;
+        };
+        const f32x8 slopeX = splat<f32x8>(slope(1)), slopeY = splat<f32x8>(slope(planes_.pitch));
+        const f32x8 now = splat<f32x8>(time_[place]), one = splat<f32x8>(1);
+        float total = 1e-20f, value[cn] = {}, across[cn] = {}, down[cn] = {};
+        forWindow(place, [&](ptrdiff_t p, f32x8 x, f32x8 y, f32x8 weight, s32x8 mask, int n) KX_INLINED {
+            const f32x8 level = one / (one + abs(load<f32x8>(time_ + p) - now));
+            const f32x8 along = x * slopeX + y * slopeY;
+            const f32x8 direction = select(abs(along) <= splat<f32x8>(0.01f), splat<f32x8>(1e-6f), along);
+            const f32x8 w = abs(weight * level * direction);
+            float parts[1 + 3 * cn][lanes];
+            const auto keepPart = [&](int i, f32x8 v) KX_INLINED { store(parts[i], as<s32x8>(v) & mask); };
+            keepPart(0, w);
+            for (int c = 0; c < cn; c++) {
+                keepPart(1 + 3 * c, w * at(channels_[c].value, p));
+                keepPart(2 + 3 * c, w * at(channels_[c].across, p) * x);
+                keepPart(3 + 3 * c, w * at(channels_[c].down, p) * y);
+            }
+            for (int i = 0; i < n; i++) {
+                total += parts[0][i];
+                for (int c = 0; c < cn; c++) {
+                    value[c] += parts[1 + 3 * c][i];
+                    across[c] += parts[2 + 3 * c][i];
+                    down[c] += parts[3 + 3 * c][i];
+                }
+            }
+        });
+        for (int c = 0; c < cn; c++) {
+            const float length = std::sqrt(across[c] * across[c] + down[c] * down[c]) + 1e-20f;
+            pixel[c] = saturate_cast<T>(value[c] / total + (across[c] + down[c]) / length + 0.5f);
+        }
+    }
+
+    // Pixels count if a line of equal brightness leads from them to the place.
+    void continueLines(ptrdiff_t place, T* pixel) const {
+        float total[cn], value[cn] = {};
+        std::fill_n(total, cn, 1e-20f);
+        forWindow(place, [&](ptrdiff_t p, f32x8 x, f32x8 y, f32x8 weight, s32x8 mask, int n) KX_INLINED {
+            const f32x8 square = x * x + y * y;
+            float parts[2 * cn][lanes];
+            for (int c = 0; c < cn; c++) {
+                const f32x8 across = at(channels_[c].across, p), down = at(channels_[c].down, p);
+                const f32x8 along = abs(x * down - y * across);
+                const f32x8 direction = select(along <= splat<f32x8>(0.01f), splat<f32x8>(1e-6f),
+                                               along / sqrt(square * (down * down + across * across)));
+                const f32x8 w = weight * direction;
+                store(parts[2 * c], as<s32x8>(w) & mask);
+                store(parts[2 * c + 1], as<s32x8>(w * at(channels_[c].value, p)) & mask);
+            }
+            for (int i = 0; i < n; i++)
+                for (int c = 0; c < cn; c++) {
+                    total[c] += parts[2 * c][i];
+                    value[c] += parts[2 * c + 1][i];
+                }
+        });
+        for (int c = 0; c < cn; c++) pixel[c] = saturate_cast<T>(static_cast<double>(value[c]) / total[c]);
+    }
+
+    KX_SIMD_INLINE static f32x8 at(const Mat_<float>& plane, ptrdiff_t place) {
+        return load<f32x8>(plane.template ptr<float>() + place);
+    }
+
+    Mat& image_;
+    const Planes& planes_;
+    uchar* const state_;
+    float* const time_;
+    Channel channels_[cn];
+    std::vector<WindowRow> window_;
+};
+
+template <class T, int cn>
+void fill(Mat& image, const Planes& planes, uchar* state, float* time, Front& front, const Mat& near, int method) {
+    if (method == INPAINT_TELEA)
+        Filler<T, cn, INPAINT_TELEA>(image, planes, state, time).run(front, near);
+    else
+        Filler<T, cn, INPAINT_NS>(image, planes, state, time).run(front, near);
+}
+
+}  // namespace
+
+void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaintRadius, int flags) {
+    constexpr auto function = "ikxInpaint";
+    Mat src = _src.getMat(), mask = _mask.getMat();
+    for (const Mat& m : {src, mask})
+        KX_RequireIn("kxGetMat", !m.empty() && m.dims <= 2, Error::BadFlag, "Unrecognized or unsupported array type");
+    Mat dst = createOutput(_dst, src, src.type(), {&src, &mask});
+    KX_RequireIn(function, src.size() == mask.size(), Error::UnmatchedSizes,
+                 "All the input and output images must have the same size");
+    const int type = src.type();
+    KX_RequireIn(
+        function, type == KX_8UC1 || type == KX_16UC1 || type == KX_32FC1 || type == KX_8UC3, Error::UnsupportedFormat,
+        "8-bit, 16-bit unsigned or 32-bit float 1-channel and 8-bit 3-channel input/output images are supported");
+    KX_RequireIn(function, mask.type() == KX_8UC1, Error::UnsupportedFormat, "The mask must be 8-bit 1-channel image");
+    const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
+
+    const Planes planes(src.size(), radius);
+    Mat_<uchar> state = planes.make<uchar>();
+    state = beyond;
+    Mat pixels = planes.imageOf(state);
+    const Mat missing = mask != 0;  // the mask may be the result's own place
+    pixels.setTo(known);
+    pixels.setTo(open, missing);
+    pixels.row(0).setTo(lost, missing.row(0));
+    pixels.col(0).setTo(lost, missing.col(0));
+    src.copyTo(dst);
+    if (countNonZero(missing) == 0) return;
+    KX_RequireIn(function, flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
+                 "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
+
+    if (countNonZero(pixels == open) == 0) return;
+
+    // The front starts beside the mask.
+    Mat_<float> time = planes.make<float>();
+    time = never;
+    Mat beside, near;
+    dilate(missing, beside, getStructuringElement(MORPH_CROSS, Size(3, 3)));
+    beside -= missing;
+    dilate(missing, near, getStructuringElement(MORPH_RECT, Size(2 * radius + 1, 2 * radius + 1)));
+    Front front, outwards;
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols; x++)
+            if (beside.at<uchar>(y, x)) {
+                const ptrdiff_t place = planes.at(y, x);
+                time(place) = 0;
+                front.push(place, 0);
+                outwards.push(place, 0);
+            }
+
+    if (flags == INPAINT_TELEA) {  // known pixels have been passed before that, as far as the radius
+        Mat_<uchar> ring = planes.make<uchar>();
+        ring = known;
+        planes.imageOf(ring).setTo(open, near - missing - beside);
+        uchar* const outside = ring.ptr();
+        march(outwards, planes, time.ptr<float>(), outside, [=](ptrdiff_t place) { outside[place] = known; });
+        for (float& t : time)
+            if (t < never) t = -t;
+    }
+    const auto run = type == KX_8UC1    ? fill<uchar, 1>
+                     : type == KX_8UC3  ? fill<uchar, 3>
+                     : type == KX_16UC1 ? fill<ushort, 1>
+                                        : fill<float, 1>;
+    run(dst, planes, state.ptr(), time.ptr<float>(), front, near, flags);
+}
+
+}  // namespace kx
