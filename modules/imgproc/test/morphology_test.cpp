@@ -50,15 +50,16 @@ TEST(Morphology, ExtremaUnderKernels) {
         {getStructuringElement(MORPH_RECT, {1, 5}), {0, 2}},    {getStructuringElement(MORPH_RECT, {6, 1}), {0, 0}},
         {getStructuringElement(MORPH_RECT, {19, 23}), {9, 18}}, {getStructuringElement(MORPH_CROSS, {3, 3}), {1, 1}},
         {getStructuringElement(MORPH_ELLIPSE, {9, 9}), {4, 4}}, {scattered, {4, 3}},
+        {getStructuringElement(MORPH_RECT, {2, 40}), {1, 20}},
     };
     const struct {
         int type;
         Scalar value;
     } borders[] = {
         {BORDER_CONSTANT, {100, 20, 200}}, {BORDER_REPLICATE, {}}, {BORDER_REFLECT, {}}, {BORDER_REFLECT_101, {}}};
-    const Rect views[] = {{0, 0, 75, 21}, {0, 0, 1, 1}, {3, 2, 40, 17}, {70, 1, 5, 9}};
+    const Rect views[] = {{0, 0, 75, 37}, {0, 0, 1, 1}, {3, 2, 40, 17}, {70, 1, 5, 9}};
     for (int type : {KX_8UC1, KX_8UC3, KX_16UC1, KX_16SC2, KX_32FC1, KX_64FC3}) {
-        const Mat image = values({75, 21}, type);
+        const Mat image = values({75, 37}, type);
         for (const Rect& view : views)
             for (const auto& [kernel, anchor] : kernels)
                 for (const auto& [border, value] : borders)

@@ -153,6 +153,8 @@ void downColumns(const uchar* const* rows, uchar* dst, size_t step, int count, i
         int done = 1;
         if (isLow && count >= 4)
             low[ksize / 2 - 1](rows, dst, step, n), done = 4;
+        else if (most >= 32)
+            shareColumns<Op, 32>(rows, dst, step, n, ksize), done = 32;
         else if (most >= 8)
             shareColumns<Op, 8>(rows, dst, step, n, ksize), done = 8;
         else if (most >= 4)
@@ -242,8 +244,8 @@ bool isOrderSensitive(const uchar* src, int n) {
 }
 
 template <class Op>
-constexpr Extrema extrema = {alongRows<Op>,      downColumns<Op, 8>, alongRowInPairs<Op>,
-                             downColumns<Op, 2>, acrossRows<Op>,     isOrderSensitive<typename Op::Value>};
+constexpr Extrema extrema = {alongRows<Op>,      downColumns<Op, 32>, alongRowInPairs<Op>,
+                             downColumns<Op, 2>, acrossRows<Op>,      isOrderSensitive<typename Op::Value>};
 
 template <template <class> class Op>
 constexpr auto byType = byDepth([]<class T>() -> const Extrema* {
