@@ -145,6 +145,8 @@ void writeLabels(const Mat& image, const Regions& regions, Mat& labels) {
     using V = simd::Vec<T>;
     constexpr int lanes = V::lanes;
     const int width = image.cols;
+    const Run* const runs = regions.runs.data();
+    const int* const labelOf = regions.label.data();
     if (image.empty()) return;
     for (int y = 0; y < image.rows; y++) {
         const uchar* const src = image.ptr(y);
@@ -152,8 +154,8 @@ void writeLabels(const Mat& image, const Regions& regions, Mat& labels) {
         std::fill_n(dst, width, T(0));
         const size_t band = y / regions.height, end = regions.firstOfBand[band + 1];
         for (size_t i = regions.firstOfBand[band]; i < end; i++) {
-            const Run run = regions.runs[i];
-            const T label = static_cast<T>(regions.label[i]);
+            const Run run = runs[i];
+            const T label = static_cast<T>(labelOf[i]);
             int x = run.begin;
             // What these write behind the run, the next run puts right.
             const V value = splat<V>(label);

@@ -35,10 +35,24 @@ KX_SIMD_INLINE simd::Vec<T> plus(simd::Vec<T> v, int step) {
     return plus(v, simd::splat<simd::Vec<T>>(static_cast<T>(step)));
 }
 
-// One row of a sweep with neighbours up to `size` / 2 away (1 for those beside only). `near` and `far` are the last two
-// rows, and all have a border.
-template <class T, int size, bool down>
-void sweepRow(T* row, const T* near, const T* far, int width, Steps steps) {
+// What comes into a row: from the source down, from the first sweep up.
+template <class V, bool down, class In>
+KX_SIMD_INLINE V start(const In* in) {
+    if constexpr (down)
+        return simd::select(simd::loadAs<V>(in) == V{}, V{}, simd::splat<V>(kUnreached<typename V::Lane>));
+    else
+        return simd::load<V>(in);
+}
+KX_SIMD_INLINE void finish(simd::s32x8 v, int* cells) { store(cells, v); }
+KX_SIMD_INLINE void finish(simd::u8x32 v, uchar* distances) { store(distances, v); }
+KX_SIMD_INLINE void finish(simd::s32x8 v, float* distances) {
+    store(distances, toFloat(min(v, simd::splat<simd::s32x8>(kLongest))) * simd::splat<simd::f32x8>(1.f / 65536));
+}
+
+// One row of a sweep with neighbours up to `size` / 2 away (1 for those beside only). `row` gets the distances for the
+// next rows, `near` and `far` are the last two; these three have a border. `in` and `out` may be the same memory.
+template <class T, int size, bool down, class In, class Out>
+void sweepRow(const In* in, Out* out, T* row, const T* near, const T* far, int width, Steps steps) {
     using namespace simd;
     using V = simd::Vec<T>;
     constexpr int lanes = V::lanes;
@@ -51,11 +65,17 @@ void sweepRow(T* row, const T* near, const T* far, int width, Steps steps) {
     for (int i = 0; i < lanes; i++) ramp_[i] = static_cast<T>(a * (down ? i + 1 : lanes - i));
     const V ramp = load<V>(ramp_);
 
+    const int whole = width / lanes * lanes;  // what is left over goes through buffers
+    In rest[lanes];
+    Out result[lanes];
+    std::fill_n(rest, lanes, kUnreached<In>);
+    std::copy(in + whole, in + width, rest);
+
     int last = kUnreached<T>;  // the pixel before this vector
     const int end = (width + lanes - 1) / lanes * lanes;
     for (int i = 0; i < end; i += lanes) {
         const int x = down ? i : end - lanes - i;
-        V v = min(load<V>(row + x), plus(load<V>(near + x), a));
+        V v = min(start<V, down>(x == whole ? rest : in + x), plus(load<V>(near + x), a));
         if constexpr (size >= 3) v = min(v, plus(min(load<V>(near + x - 1), load<V>(near + x + 1)), steps.corner));
         if constexpr (size == 5) {
             const V beyond = min(load<V>(far + x - 1), load<V>(far + x + 1));
@@ -66,9 +86,12 @@ void sweepRow(T* row, const T* near, const T* far, int width, Steps steps) {
             v = min(v, plus(before(std::integral_constant<int, n>(), v), n * a));
         });
         const V passed = plus(splat<V>(static_cast<T>(last)), ramp);
-        last = std::min<int>({v[down ? lanes - 1 : 0], last + lanes * a, kUnreached<T>});
-        store(row + x, min(v, passed));
+        last = std::min<int>(v[down ? lanes - 1 : 0], last + lanes * a);
+        v = min(v, passed);
+        store(row + x, v);
+        finish(v, x == whole ? result : out + x);
     }
+    std::copy_n(result, width - whole, out + whole);
     std::fill_n(row + width, lanes, kUnreached<T>);
 }
 
@@ -85,30 +108,18 @@ private:
     std::vector<T> cells_;
 };
 
-// Between the sweeps the distances lie in the memory of the result.
-template <class T, int size>
+// Between the sweeps the distances lie in the memory of the result, of type Out.
+template <class T, class Out, int size>
 void sweep(const Mat& src, const Mat& dst, Steps steps) {
     const int width = src.cols;
+    const auto result = [&](int y) { return dst.data + y * dst.step[0]; };
     Ring<T> down(width), up(width);
-    for (int y = 0; y < src.rows; y++) {
-        const uchar* const s = src.ptr(y);
-        T* const row = down.row(y);
-        for (int x = 0; x < width; x++) row[x] = s[x] ? kUnreached<T> : T(0);
-        sweepRow<T, size, true>(row, down.row(y + 2), down.row(y + 1), width, steps);
-        std::memcpy(dst.data + y * dst.step[0], row, width * sizeof(T));
-    }
-    for (int y = src.rows - 1; y >= 0; y--) {
-        uchar* const result = dst.data + y * dst.step[0];
-        T* const row = up.row(y);
-        std::memcpy(row, result, width * sizeof(T));
-        sweepRow<T, size, false>(row, up.row(y + 1), up.row(y + 2), width, steps);
-        if constexpr (sizeof(T) == 1) {
-            std::memcpy(result, row, width);
-        } else {
-            float* const d = reinterpret_cast<float*>(result);
-            for (int x = 0; x < width; x++) d[x] = static_cast<float>(std::min(row[x], kLongest)) * (1.f / 65536);
-        }
-    }
+    for (int y = 0; y < src.rows; y++)
+        sweepRow<T, size, true>(src.ptr(y), reinterpret_cast<T*>(result(y)), down.row(y), down.row(y + 2),
+                                down.row(y + 1), width, steps);
+    for (int y = src.rows - 1; y >= 0; y--)
+        sweepRow<T, size, false>(reinterpret_cast<const T*>(result(y)), reinterpret_cast<Out*>(result(y)), up.row(y),
+                                 up.row(y + 1), up.row(y + 2), width, steps);
 }
 
 // Sweeps with steps of size 5 that carry the number of the nearest 0 along. `labels` has those of the zeros, else 0.
@@ -190,9 +201,9 @@ void distanceTransform(InputArray _src, OutputArray _dst, OutputArray _labels, i
     } else if (maskSize == 0) {
         trueDistTrans(src, dst);
     } else if (maskSize == 3) {
-        sweep<int, 3>(src, dst, kSteps3[distType - 1]);
+        sweep<int, float, 3>(src, dst, kSteps3[distType - 1]);
     } else {
-        sweep<int, 5>(src, dst, kSteps5[distType - 1]);
+        sweep<int, float, 5>(src, dst, kSteps5[distType - 1]);
     }
 }
 
@@ -205,7 +216,7 @@ void distanceTransform(InputArray _src, OutputArray _dst, int distType, int mask
     KX_RequireIn("distanceTransform_L1_8U", src.type() == KX_8UC1, Error::AssertionFailed, "src.type() == KX_8UC1");
     KX_Assert(src.dims <= 2);
     const Mat dst = createOutput(_dst, src, KX_8UC1, {&src});
-    if (!src.empty()) sweep<uchar, 1>(src, dst, {1, 0, 0});
+    if (!src.empty()) sweep<uchar, uchar, 1>(src, dst, {1, 0, 0});
 }
 
 }  // namespace kx
