@@ -169,21 +169,29 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
     const ptrdiff_t rowStep = img.step[0], alongStep = steps.steep ? rowStep : cn,
                     asideStep = steps.steep ? cn : rowStep;
     uchar* place = canvas.at(margin, margin) + (start >> XY_SHIFT) * alongStep;
-    const uchar* const color = canvas.ink.bytes();
-    const auto blend = [&](uchar* pixel, int weight) {
-        weight = weight >> 8 & 255;
-        for (int c = 0; c < cn; c++)
-            for (int round = 0; round < 2; round++)
-                pixel[c] = static_cast<uchar>(pixel[c] + (((color[c] - pixel[c]) * weight + 127) >> 8));
-    };
     const int64 count = (end >> XY_SHIFT) - (start >> XY_SHIFT);
-    for (int64 k = 0; k <= count; k++, place += alongStep, aside += steps.aside) {
-        const int weight = weights[std::min<int64>(k, 2)][std::min<int64>(count - k, 2)], d = aside >> 11 & 31;
-        uchar* const pixel = place + (aside >> XY_SHIFT) * asideStep;
-        blend(pixel - asideStep, weight * coverage[d + 32]);
-        blend(pixel, weight * coverage[d]);
-        blend(pixel + asideStep, weight * coverage[63 - d]);
-    }
+    const auto draw = [&](auto channels) {
+        int color[channels];
+        std::copy_n(canvas.ink.bytes(), int(channels), color);
+        const auto blend = [&](uchar* pixel, int weight) {
+            weight = weight >> 8 & 255;
+            for (int c = 0; c < channels; c++) {
+                int v = pixel[c];
+                for (int round = 0; round < 2; round++) v = (v + (((color[c] - v) * weight + 127) >> 8)) & 255;
+                pixel[c] = static_cast<uchar>(v);
+            }
+        };
+        for (int64 k = 0; k <= count; k++, place += alongStep, aside += steps.aside) {
+            const int weight = weights[std::min<int64>(k, 2)][std::min<int64>(count - k, 2)], d = aside >> 11 & 31;
+            uchar* const pixel = place + (aside >> XY_SHIFT) * asideStep;
+            blend(pixel - asideStep, weight * coverage[d + 32]);
+            blend(pixel, weight * coverage[d]);
+            blend(pixel + asideStep, weight * coverage[63 - d]);
+        }
+    };
+    if (cn == 1) draw(std::integral_constant<int, 1>());
+    if (cn == 3) draw(std::integral_constant<int, 3>());
+    if (cn == 4) draw(std::integral_constant<int, 4>());
 }
 
 }  // namespace kx
