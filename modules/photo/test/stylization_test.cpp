@@ -84,10 +84,8 @@ TEST(Stylization, EdgePreservingFilter) {
     }
     Mat dst;
     EXPECT_ERROR(-215, "s >= 0", edgePreservingFilter(Mat(), dst));
-    EXPECT_ERROR(-215, "flags == FILTER_NORMALIZED ? channels == 3 : channels <= 3",
-                 edgePreservingFilter(Mat(4, 4, KX_8UC4), dst));
-    EXPECT_ERROR(-215, "flags == FILTER_NORMALIZED ? channels == 3 : channels <= 3",
-                 edgePreservingFilter(Mat(4, 4, KX_8U), dst, FILTER_NORMALIZED));
+    EXPECT_ERROR(-215, "img.channels() <= 3", edgePreservingFilter(Mat(4, 4, KX_8UC4), dst));
+    EXPECT_ERROR(-215, "img.channels() == 3", edgePreservingFilter(Mat(4, 4, KX_8U), dst, FILTER_NORMALIZED));
     EXPECT_TRUE(dst.empty());
 }
 
@@ -119,6 +117,12 @@ TEST(Stylization, WindowsAndDifferences) {
     filter.compute_boxfilter(image, coordinates, counts, 1);
     EXPECT_TRUE(same(filter.lower_bound, rowOf({1, 2, 3, 4})));
     EXPECT_TRUE(same(filter.upper_bound, rowOf({3, 3, 5, 5})));
+    const float a = std::exp(-std::sqrt(2.f) / 3);  // what remains after a step of 1 at this extent
+    Mat values = rowOf({0, 1, 1}), steps = rowOf({1, 1, 2});
+    filter.compute_Rfilter(values, steps, 3);
+    const float second = 1 - a, third = 1 - a * a * a;
+    const float back = second + a * a * (third - second);
+    EXPECT_LT(norm(values, rowOf({a * back, back, third}), NORM_INF), 1e-6);
     filter.getGradientx(coordinates, differences);
     EXPECT_TRUE(same(differences, rowOf({1, 5, 1, 9})));
 }

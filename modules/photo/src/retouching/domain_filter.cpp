@@ -1,7 +1,4 @@
-// Smoothing that stops at edges.
-//
-// The recursive filter mixes every pixel with its neighbour before it, and on the way back with the one behind. Strips
-// of columns stay in the cache for both ways; rows become such strips by transposition.
+// Smoothing that stops at edges, and what else can be drawn from them.
 #include <cmath>
 #include <limits>
 
@@ -15,6 +12,7 @@
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/photo/hal/domain_filter.hpp"
 #include "kestrix2/photo/retouching.hpp"
+#include "photo/src/retouching/recursive_filter.hpp"
 
 double myinf = std::numeric_limits<double>::infinity();
 
@@ -23,64 +21,8 @@ using namespace kx;
 namespace {
 
 constexpr int passes = 3;
-constexpr int stripWidth = 64;  // or what remains
 
-// How far one of the passes smooths: half as far as the one before, and together as far as `sigma`.
-float extentOf(int pass, float sigma) {
-    return static_cast<float>(double(sigma) * std::sqrt(3.) * (1 << (passes - 1 - pass)) / std::sqrt(63.));
-}
 float radiusOf(int pass, float sigma) { return extentOf(pass, sigma) * std::sqrt(3.f); }
-
-// What a pixel's influence is multiplied by on the way to the next one.
-Mat weightsOf(const Mat& steps, float extent) {
-    Mat weights = steps * (-std::sqrt(2.) / extent);
-    exp(weights, weights);
-    return weights;
-}
-
-// Down the columns of a strip and up again. The weights are squared so many times.
-template <int squarings>
-void mixColumns(Mat strip, const Mat& weights) {
-    const auto mix = [&](int y, int neighbour, int weightRow) {
-        const float *const from = strip.ptr<float>(neighbour), *const weight = weights.ptr<float>(weightRow);
-        float* __restrict const to = strip.ptr<float>(y);
-        for (int x = 0; x < strip.cols; x++) {
-            float w = weight[x];
-            for (int i = 0; i < squarings; i++) w *= w;
-            to[x] += w * (from[x] - to[x]);
-        }
-    };
-    for (int y = 1; y < strip.rows; y++) mix(y, y - 1, y);
-    for (int y = strip.rows - 2; y >= 0; y--) mix(y, y + 1, y + 1);
-}
-void mixColumns(Mat strip, const Mat& weights, int pass) {
-    pass == 0   ? mixColumns<0>(strip, weights)
-    : pass == 1 ? mixColumns<1>(strip, weights)
-                : mixColumns<2>(strip, weights);
-}
-
-template <class F>
-void forStrips(int length, F f) {
-    for (int x = 0; x < length; x += stripWidth) f(Range(x, std::min(x + stripWidth, length)));
-}
-
-// One pass in each direction, with the weights of the first one. Those along the rows are given by columns.
-void mixAlongColumns(std::vector<Mat>& planes, const Mat& weights, int pass) {
-    forStrips(weights.cols, [&](Range columns) {
-        for (Mat& plane : planes) mixColumns(plane.colRange(columns), weights.colRange(columns), pass);
-    });
-}
-void mixAlongRows(std::vector<Mat>& planes, const Mat& weights, int pass) {
-    Mat strip;
-    forStrips(weights.cols, [&](Range rows) {
-        for (Mat& plane : planes) {
-            Mat band = plane.rowRange(rows);
-            transpose(band, strip);
-            mixColumns(strip, weights.colRange(rows), pass);
-            transpose(strip, band);
-        }
-    });
-}
 
 // The place of the first of the n increasing coordinates from `start` on that is greater than `limit`, or n.
 int firstAbove(const float* coordinate, int n, int start, float limit) {
@@ -118,10 +60,8 @@ void Domain_Filter::getGradienty(const Mat& img, Mat& gy) { subtractNeighbours(i
 
 void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r) {
     const int rows = img.rows, cols = img.cols, channels = img.channels();
-    KX_Check(!img.empty(), "s >= 0");  // what comes of a width or height of -1
+    requireSmoothable(img, flags == FILTER_NORMALIZED);
     KX_Check(img.depth() == KX_32F, "img.depth() == KX_32F");
-    KX_Check(flags == FILTER_NORMALIZED ? channels == 3 : channels <= 3,
-             "flags == FILTER_NORMALIZED ? channels == 3 : channels <= 3");
     const float ratio = sigma_s / sigma_r;
     deriv_horizontal.create(rows, cols, KX_32F);
     deriv_vertical.create(rows, cols, KX_32F);
@@ -147,10 +87,15 @@ void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r
 }
 
 void Domain_Filter::compute_Rfilter(Mat& img, Mat& deriv, float sigma_h) {
-    std::vector<Mat> planes;
-    split(img, planes);
-    mixAlongRows(planes, weightsOf(deriv.t(), sigma_h), 0);
-    merge(planes, img);
+    const Mat weights = deriv * (-std::sqrt(2.) / sigma_h);
+    exp(weights, weights);
+    const int cn = img.channels(), last = (img.cols - 1) * cn;
+    for (int y = 0; y < img.rows; y++) {
+        float* const v = img.ptr<float>(y);
+        const float* const weight = weights.ptr<float>(y);
+        for (int i = cn; i < last + cn; i++) v[i] += weight[i / cn] * (v[i - cn] - v[i]);
+        for (int i = last - 1; i >= 0; i--) v[i] += weight[i / cn + 1] * (v[i + cn] - v[i]);
+    }
 }
 
 void Domain_Filter::compute_boxfilter(Mat& img, Mat& coordinate, Mat& counts, float radius) {
@@ -188,17 +133,7 @@ void Domain_Filter::compute_NCfilter(Mat& img, Mat& coordinate, Mat& counts, flo
 
 void Domain_Filter::filter(const Mat& img, Mat& res, float sigma_s, float sigma_r, int flags) {
     init(img, flags, sigma_s, sigma_r);
-    if (flags == FILTER_RECURSIVE) {
-        std::vector<Mat> planes;
-        split(work, planes);
-        const float extent = extentOf(0, sigma_s);
-        const Mat alongRows = weightsOf(deriv_horizontal.t(), extent), alongColumns = weightsOf(deriv_vertical, extent);
-        for (int pass = 0; pass < passes; pass++) {
-            mixAlongRows(planes, alongRows, pass);
-            mixAlongColumns(planes, alongColumns, pass);
-        }
-        merge(planes, work);
-    }
+    if (flags == FILTER_RECURSIVE) smoothRecursively(img, 1, sigma_s, sigma_r, work);
     if (flags == FILTER_NORMALIZED) {
         Mat coordinate = cum_vertical.t(), counts;
         for (int pass = 0; pass < passes; pass++) {

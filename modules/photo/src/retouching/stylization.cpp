@@ -5,6 +5,7 @@
 #include "kestrix2/imgproc/color.hpp"
 #include "kestrix2/photo/hal/domain_filter.hpp"
 #include "kestrix2/photo/retouching.hpp"
+#include "photo/src/retouching/recursive_filter.hpp"
 
 namespace kx {
 
@@ -19,10 +20,17 @@ Mat scaled(InputArray src) {
 
 }  // namespace
 
-void edgePreservingFilter(InputArray src, OutputArray dst, int flags, float sigma_s, float sigma_r) {
+void edgePreservingFilter(InputArray _src, OutputArray _dst, int flags, float sigma_s, float sigma_r) {
+    const Mat src = _src.getMat();
+    requireSmoothable(src, flags == FILTER_NORMALIZED);
+    if (flags == FILTER_RECURSIVE) {
+        _dst.create(src.size(), KX_8UC(src.channels()));
+        Mat dst = _dst.getMat();
+        return smoothRecursively(src, 1 / 255., sigma_s, sigma_r, dst);
+    }
     Mat result;
     Domain_Filter().filter(scaled(src), result, sigma_s, sigma_r, flags);
-    convertScaleAbs(result, dst, 255);
+    convertScaleAbs(result, _dst, 255);
 }
 
 void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigma_s, float sigma_r,
