@@ -1,10 +1,12 @@
 // Exposures fused into a picture: each pixel's weight tells how well an exposure shows it, and pyramids blend fine
 // details over short and coarse ones over long distances, so that no change of exposure can be seen.
+//
+// What a level adds to the coarser ones is made row by row: no enlarged image is ever stored.
 #include <cmath>
+#include <functional>
 
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
-#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
@@ -17,88 +19,213 @@ namespace kx {
 
 namespace {
 
+using namespace simd;
+
+constexpr float toUnit = 1.f / 255;
+
 struct Powers {
     float contrast, saturation, exposure;
 };
 
-// The weights of one exposure.
+// The channels of one exposure, as 8U with values up to 255 or as 32F with values up to 1.
+using Planes = std::vector<Mat>;
+
+Planes planesOf(const Mat& image) {
+    Planes planes;
+    split(image, planes);
+    if (image.depth() != KX_8U)
+        for (Mat& plane : planes) plane.convertTo(plane, KX_32F, toUnit);
+    return planes;
+}
+
+// Of a row of pixels: how light they are, how colourful, and minus the squared distance from a half in all channels.
+template <class T>
+void measure(const Planes& planes, int y, float scale, float* __restrict gray, float* __restrict saturation,
+             float* __restrict distance) {
+    const auto square = [](float v) { return v * v; };
+    const int n = planes[0].cols;
+    const T* const first = planes[0].ptr<T>(y);
+    if (planes.size() == 1) {
+        for (int x = 0; x < n; x++) {
+            gray[x] = first[x] * scale;
+            distance[x] = -square(gray[x] - 0.5f);
+        }
+        return;
+    }
+    const T *const second = planes[1].ptr<T>(y), *const third = planes[2].ptr<T>(y);
+    for (int x = 0; x < n; x++) {
+        const float a = first[x] * scale, b = second[x] * scale, c = third[x] * scale;
+        const float mean = (a + b + c) / 3;  // gray has no saturation at all
+        gray[x] = 0.299f * a + 0.587f * b + 0.114f * c;
+        saturation[x] = std::sqrt(square(a - mean) + square(b - mean) + square(c - mean));
+        distance[x] = -(square(a - 0.5f) + square(b - 0.5f) + square(c - 0.5f));
+    }
+}
+
+// The weights of one exposure, row by row.
 class Weights {
 public:
-    Weights(const Mat& image, const Powers& powers)
-        : image_(image), powers_(powers), width_(image.cols), pitch_(width_ + 16), room_((2 * 3 + 5) * pitch_) {}
-
-    Mat compute() {
-        Mat weights(image_.size(), KX_32F);
-        const int rows = image_.rows;
-        const auto mirrored = [=](int y) { return rows == 1 ? 0 : y < 0 ? 1 : y < rows ? y : rows - 2; };
+    Weights(const Planes& planes, const Powers& powers)
+        : planes_(planes),
+          powers_(powers),
+          rows_(planes[0].rows),
+          width_(planes[0].cols),
+          pitch_(width_ + 16),
+          room_(7 * pitch_) {
         read(0);
-        for (int y = 0; y < rows; y++) {
-            if (y + 1 < rows) read(y + 1);
-            write(gray(mirrored(y - 1)), gray(y), gray(mirrored(y + 1)), quality(y), weights.ptr<float>(y));
-        }
-        return weights;
+    }
+
+    // Of the next row.
+    void write(int y, float* dst) {
+        if (y + 1 < rows_) read(y + 1);
+        const float *const above = gray(y > 0 ? y - 1 : std::min(1, rows_ - 1)), *const g = gray(y);
+        const float *const below = gray(y + 1 < rows_ ? y + 1 : std::max(rows_ - 2, 0)), *const q = quality(y);
+        for (int x = 0; x < width_; x++) dst[x] = std::abs((above[x] + below[x]) + (g[x - 1] + g[x + 1]) - 4 * g[x]);
+        raise(dst, width_, powers_.contrast);
+        for (int x = 0; x < width_; x++) dst[x] = dst[x] * q[x] + 1e-12f;
     }
 
 private:
     // Of the last three rows. There is a mirrored pixel at each end.
     float* gray(int y) { return room_.data() + y % 3 * pitch_ + 1; }
     float* quality(int y) { return room_.data() + (3 + y % 3) * pitch_; }
-    float* plane(int c) { return room_.data() + (6 + c) * pitch_; }
 
     void read(int y) {
-        const int cn = image_.channels(), n = width_;
-        float *const g = gray(y), *const q = quality(y), *const saturation = plane(3);
-        const float *b = plane(0), *a = plane(1), *r = plane(2);
-        Mat channels[3];
-        for (int c = 0; c < cn; c++) channels[c] = Mat(1, n, KX_32F, plane(c));
-        image_.row(y).convertTo(row_, KX_32F, 1.f / 255);
-        split(row_, channels);
-        const float scale = -powers_.exposure / 0.08f;
-        const auto square = [](float v) { return v * v; };
-        if (cn == 1) {
-            for (int x = 0; x < n; x++) {
-                g[x] = b[x];
-                q[x] = square(b[x] - 0.5f) * scale;
-            }
+        float *const g = gray(y), *const q = quality(y), *const saturation = room_.data() + 6 * pitch_;
+        const int n = width_;
+        if (planes_[0].depth() == KX_8U)
+            measure<uchar>(planes_, y, toUnit, g, saturation, q);
+        else
+            measure<float>(planes_, y, 1, g, saturation, q);
+        if (powers_.exposure != 0) {
+            const float factor = powers_.exposure / 0.08f;
+            for (int x = 0; x < n; x++) q[x] *= factor;
+            hal::exp(q, q, n);
         } else {
-            for (int x = 0; x < n; x++) {
-                const float mean = (b[x] + a[x] + r[x]) / 3;  // gray stays without any saturation
-                g[x] = 0.299f * b[x] + 0.587f * a[x] + 0.114f * r[x];
-                saturation[x] = std::sqrt(square(b[x] - mean) + square(a[x] - mean) + square(r[x] - mean));
-                q[x] = (square(b[x] - 0.5f) + square(a[x] - 0.5f) + square(r[x] - 0.5f)) * scale;
-            }
-            raise(saturation, n, powers_.saturation);
+            std::fill_n(q, n, 1.f);
         }
-        hal::exp(q, q, n);
-        if (cn == 3)
+        if (planes_.size() == 3) {
+            raise(saturation, n, powers_.saturation);
             for (int x = 0; x < n; x++) q[x] *= saturation[x];
+        }
         g[-1] = g[n > 1];
         g[n] = g[std::max(n - 2, 0)];
     }
 
-    void write(const float* above, const float* g, const float* below, const float* quality, float* dst) {
-        for (int x = 0; x < width_; x++) dst[x] = std::abs((above[x] + below[x]) + (g[x - 1] + g[x + 1]) - 4 * g[x]);
-        raise(dst, width_, powers_.contrast);
-        for (int x = 0; x < width_; x++) dst[x] = dst[x] * quality[x] + 1e-12f;
-    }
-
-    const Mat& image_;
+    const Planes& planes_;
     const Powers& powers_;
-    int width_;
+    int rows_, width_;
     size_t pitch_;
     std::vector<float> room_;
-    Mat row_;
 };
 
-// Adds weight * (image - coarser), channel by channel.
-void addDetails(const Mat& image, const Mat& coarser, const Mat& weight, Mat& sum) {
-    const int cn = image.channels();
-    for (int y = 0; y < image.rows; y++) {
-        const float *const v = image.ptr<float>(y), *const w = weight.ptr<float>(y);
-        const float* const base = coarser.empty() ? nullptr : coarser.ptr<float>(y);
-        float* const out = sum.ptr<float>(y);
-        for (int x = 0; x < image.cols; x++)
-            for (int i = x * cn; i < (x + 1) * cn; i++) out[i] += w[x] * (base ? v[i] - base[i] : v[i]);
+// The weights of all exposures. Those of a pixel make 1.
+std::vector<Mat> findWeights(const std::vector<Planes>& images, const Powers& powers) {
+    std::vector<Weights> rows;
+    std::vector<Mat> weights;
+    for (const Planes& planes : images) {
+        rows.emplace_back(planes, powers);
+        weights.emplace_back(planes[0].size(), KX_32F);
+    }
+    const int width = weights[0].cols;
+    std::vector<float> total(width);
+    for (int y = 0; y < weights[0].rows; y++) {
+        std::fill(total.begin(), total.end(), 0.f);
+        for (size_t i = 0; i < rows.size(); i++) {
+            float* const weight = weights[i].ptr<float>(y);
+            rows[i].write(y, weight);
+            for (int x = 0; x < width; x++) total[x] += weight[x];
+        }
+        for (float& t : total) t = 1 / t;
+        for (Mat& w : weights) {
+            float* const weight = w.ptr<float>(y);
+            for (int x = 0; x < width; x++) weight[x] *= total[x];
+        }
+    }
+    return weights;
+}
+
+// Rows of images of twice the size, as `pyrUp` makes them.
+class Enlarger {
+public:
+    explicit Enlarger(int width) : column_(width / 2 + 32), row_(width + 32) {}
+
+    const float* row(const Mat& image, int y) {
+        const int last = image.rows - 1, middle = y / 2 > last ? last : y / 2, n = image.cols;
+        const float *const b = image.ptr<float>(middle), *const c = image.ptr<float>(std::min(middle + 1, last));
+        float* const v = column_.data() + 8;
+        if (y % 2 == 0) {
+            const float* const a = image.ptr<float>(middle > 0 ? middle - 1 : std::min(1, last));
+            for (int x = 0; x < n; x++) v[x] = (a[x] + 6 * b[x] + c[x]) * 0.125f;
+        } else {
+            for (int x = 0; x < n; x++) v[x] = (b[x] + c[x]) * 0.5f;
+        }
+        v[-1] = v[n > 1];
+        v[n] = v[n + 1] = v[n - 1];
+        for (int x = 0; x <= n; x += 8) {
+            const f32x8 before = load<f32x8>(v + x - 1), at = load<f32x8>(v + x), next = load<f32x8>(v + x + 1);
+            storeChannels(row_.data() + 2 * x, {(before + at * splat<f32x8>(6) + next) * splat<f32x8>(0.125f),
+                                                (at + next) * splat<f32x8>(0.5f)});
+        }
+        return row_.data();
+    }
+
+private:
+    std::vector<float> column_, row_;
+};
+
+// Adds the weighted images of a level to a row of the result: what of them the smaller images don't show.
+template <class T>
+void addDetails(const T* image, float scale, const float* smaller, const float* weight, int n, float* sum) {
+    if (smaller)
+        for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale - smaller[x]);
+    else
+        for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale);
+}
+
+// Blends images by their weights with so many levels above this one. Calls write(y, channels) for each row.
+using WriteRow = std::function<void(int, const float* const*)>;
+void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, int levels, const WriteRow& write) {
+    const int rows = weights[0].rows, width = weights[0].cols, channels = static_cast<int>(images[0].size());
+    std::vector<Planes> smaller(images.size(), Planes(channels));
+    Planes result(channels);
+    if (levels > 0) {
+        std::vector<Mat> smallerWeights(weights.size());
+        Mat values;
+        for (size_t i = 0; i < images.size(); i++) {
+            pyrDown(weights[i], smallerWeights[i]);
+            for (int c = 0; c < channels; c++) {
+                const Mat& plane = images[i][c];
+                if (plane.depth() == KX_8U) plane.convertTo(values, KX_32F, toUnit);
+                pyrDown(plane.depth() == KX_8U ? values : plane, smaller[i][c]);
+            }
+        }
+        for (Mat& plane : result) plane.create(smallerWeights[0].size(), KX_32F);
+        blend(smaller, smallerWeights, levels - 1, [&](int y, const float* const* sums) {
+            for (int c = 0; c < channels; c++) std::copy_n(sums[c], result[c].cols, result[c].ptr<float>(y));
+        });
+    }
+
+    Enlarger enlarger(width);
+    std::vector<float> room(3 * (width + 16));
+    float* const sums[] = {room.data(), room.data() + width + 16, room.data() + 2 * (width + 16)};
+    for (int y = 0; y < rows; y++) {
+        for (int c = 0; c < channels; c++) {
+            if (levels > 0)
+                std::copy_n(enlarger.row(result[c], y), width, sums[c]);
+            else
+                std::fill_n(sums[c], width, 0.f);
+            for (size_t i = 0; i < images.size(); i++) {
+                const float* const base = levels > 0 ? enlarger.row(smaller[i][c], y) : nullptr;
+                const float* const weight = weights[i].ptr<float>(y);
+                const Mat& plane = images[i][c];
+                if (plane.depth() == KX_8U)
+                    addDetails(plane.ptr(y), toUnit, base, weight, width, sums[c]);
+                else
+                    addDetails(plane.ptr<float>(y), 1, base, weight, width, sums[c]);
+            }
+        }
+        write(y, sums);
     }
 }
 
@@ -110,44 +237,33 @@ public:
                                         {"exposure_weight", &powers_.exposure}}),
           powers_{contrast, saturation, exposure} {}
 
-    void process(InputArrayOfArrays src, OutputArray dst) override {
-        std::vector<Mat> images, weights;
+    void process(InputArrayOfArrays src, OutputArray _dst) override {
+        std::vector<Mat> images;
         src.getMatVector(images);
         checkImageDimensions(images);
         const int channels = images[0].channels();
         KX_Assert(channels == 1 || channels == 3);
         KX_Check(!images[0].empty(), "!images[0].empty()");
 
-        Mat total = Mat::zeros(images[0].size(), KX_32F);
-        for (const Mat& image : images) {
-            weights.push_back(Weights(image, powers_).compute());
-            total += weights.back();
-        }
+        std::vector<Planes> planes;
+        for (const Mat& image : images) planes.push_back(planesOf(image));
+        const std::vector<Mat> weights = findWeights(planes, powers_);
+        const Size size = images[0].size();
+        const auto shorter = static_cast<float>(std::min(size.width, size.height));
+        const int levels = static_cast<int>(math::log(shorter) / 0.6931472f);
 
-        const auto shorter = static_cast<float>(std::min(total.rows, total.cols));
-        const int top = static_cast<int>(math::log(shorter) / 0.6931472f);
-        std::vector<Mat> result(top + 1), details, shares;
-        Mat image, coarser;
-        for (size_t i = 0; i < images.size(); i++) {
-            weights[i] /= total;
-            images[i].convertTo(image, KX_32F, 1.f / 255);
-            buildPyramid(image, details, top);
-            buildPyramid(weights[i], shares, top);
-            for (int level = 0; level <= top; level++) {
-                const Mat& detail = details[level];
-                if (i == 0) result[level] = Mat::zeros(detail.size(), detail.type());
-                if (level < top)
-                    pyrUp(details[level + 1], coarser, detail.size());
-                else
-                    coarser.release();
-                addDetails(detail, coarser, shares[level], result[level]);
-            }
-        }
-        for (int level = top; level > 0; level--) {
-            pyrUp(result[level], coarser, result[level - 1].size());
-            result[level - 1] += coarser;
-        }
-        result[0].copyTo(dst);
+        _dst.create(size, KX_32FC(channels));
+        Mat dst = _dst.getMat();
+        blend(planes, weights, levels, [&](int y, const float* const* sums) {
+            float* const out = dst.ptr<float>(y);
+            if (channels == 1) std::copy_n(sums[0], size.width, out);
+            int x = 0;
+            for (; channels == 3 && x <= size.width - 8; x += 8)
+                storeChannels(out + 3 * x,
+                              {load<f32x8>(sums[0] + x), load<f32x8>(sums[1] + x), load<f32x8>(sums[2] + x)});
+            for (; channels == 3 && x < size.width; x++)
+                for (int c = 0; c < 3; c++) out[3 * x + c] = sums[c][x];
+        });
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray, InputArray) override { process(src, dst); }
 

@@ -1,5 +1,5 @@
-// Every pixel takes on a part of its neighbour before it, and on the way back of the one behind, along the rows and along
-// the columns.
+// Every pixel takes on a part of its neighbour before it, and on the way back of the one behind, along the rows and
+// along the columns.
 //
 // Sixteen columns side by side lie in memory as a strip that has no gaps and stays in the cache for both ways. Sixteen
 // rows are turned into such a strip, and back. The channels of a pixel follow each other, sixteen values at a time.

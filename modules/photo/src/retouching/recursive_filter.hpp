@@ -11,8 +11,8 @@ float extentOf(int pass, float sigma);
 // Refuses what these filters don't work on: empty images and those with too many channels.
 void requireSmoothable(const Mat& image, bool onlyColour);
 
-// Smooths up to three channels over `sigma_s` pixels, but not where the sum of the channels changes by `sigma_r` or more.
-// Values are scaled first; into a `dst` of 8U they are written as |255 * v|.
+// Smooths up to three channels over `sigma_s` pixels, but not where the sum of the channels changes by `sigma_r` or
+// more. Values are scaled first; into a `dst` of 8U they are written as |255 * v|.
 void smoothRecursively(const Mat& src, double scale, float sigma_s, float sigma_r, Mat& dst);
 
 }  // namespace kx
