@@ -201,7 +201,7 @@ TEST(Smoothing, RefusesWhatItCannotDo) {
     EXPECT_ERROR(-215, "n > 0", getGaussianKernel(0));
     EXPECT_ERROR(-215, "ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1",
                  GaussianBlur(bytes, dst, Size(3, 4)));
-    EXPECT_ERROR(-5, "Unknown/unsupported border type", GaussianBlur(bytes, dst, Size(3, 3), 0, 0, 7));
+    EXPECT_ERROR(-5, "Unknown/unsupported border type", GaussianBlur(bytes, dst, Size(1, 3), 0, 0, 7));
     EXPECT_ERROR(-213, "Unsupported combination of source format (=1), and buffer format (=4)",
                  blur(chars, dst, Size(3, 3)));
     EXPECT_ERROR(-215, "columnBorderType != BORDER_WRAP", blur(bytes, dst, Size(3, 3), Point(-1, -1), BORDER_WRAP));

@@ -122,20 +122,20 @@ void smoothColumns(LineBlock* const* lines, uchar* const (&dst)[2], int width, c
                 sums[1][i] += mulAddPairs(v, second);
             });
         }
-        unrolled<2>([&](auto i)
-                        KX_INLINED {  // the first row last: below the last row of the image, both have one place
-                            constexpr int r = 1 - i;
-                            const auto& s = sums[r];
-                            u8x32 v = narrowHalves<u8x32>(s[0] >> 16, s[1] >> 16, s[2] >> 16, s[3] >> 16);
-                            if (OneChannel) v = shuffleBytes(v, loadHalves<u8x32>(kEvenAndOdd, kEvenAndOdd));
-                            if (x + kBlock <= width) {
-                                store(dst[r] + x, v);
-                            } else {
-                                uchar last[kBlock];
-                                store(last, v);
-                                std::memcpy(dst[r] + x, last, width - x);
-                            }
-                        });
+        // The first row last: below the last row of the image, both have one place.
+        unrolled<2>([&](auto i) KX_INLINED {
+            constexpr int r = 1 - i;
+            const auto& s = sums[r];
+            u8x32 v = narrowHalves<u8x32>(s[0] >> 16, s[1] >> 16, s[2] >> 16, s[3] >> 16);
+            if (OneChannel) v = shuffleBytes(v, loadHalves<u8x32>(kEvenAndOdd, kEvenAndOdd));
+            if (x + kBlock <= width) {
+                store(dst[r] + x, v);
+            } else {
+                uchar last[kBlock];
+                store(last, v);
+                std::memcpy(dst[r] + x, last, width - x);
+            }
+        });
     }
 }
 
@@ -147,10 +147,10 @@ int sum(const FixedKernel& kernel) {
 
 void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, const FixedKernel& kernelY) {
     const int cn = dst.channels(), width = dst.cols * cn;
-    const bool one = cn == 1, saturating = sum(kernelX) * 255 > 65535;
-    const auto smoothLine = one          ? saturating ? smoothRows<true, true> : smoothRows<true, false>
-                                     : saturating ? smoothRows<false, true>
-                                         : smoothRows<false, false>;
+    const bool one = cn == 1, saturates = sum(kernelX) * 255 > 65535;
+    constexpr decltype(&smoothRows<true, true>) lineKernels[2][2] = {
+        {smoothRows<false, false>, smoothRows<false, true>}, {smoothRows<true, false>, smoothRows<true, true>}};
+    const auto smoothLine = lineKernels[one][saturates];
     const std::vector<BytePair> bytePairs = pairBytes(kernelX, cn);
     const std::vector<RowPair> rowPairs = pairRows(kernelY);
     const int offset = (sum(kernelY) + 1) * 32768;  // what the lines lack, and a half

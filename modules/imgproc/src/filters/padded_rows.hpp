@@ -31,6 +31,9 @@ public:
         }
         if (whole.size != src.size()) source.adjustROI(before.y, after.y, before.x, after.x);
 
+        if (before.y < anchor.y || after.y < ksize.height - 1 - anchor.y)
+            borderInterpolate(-1, source.rows, borderType_);  // an unknown border is refused here
+
         top_ = before.y;
         begin_ = before.x - anchor.x;
         end_ = begin_ + src.cols + ksize.width - 1;
