@@ -337,6 +337,7 @@ TEST(Regions, ReachCallersFromC) {
     kxDistTransform(&src_, &distances_, KX_DIST_L2, 5, nullptr, &labels_, DIST_LABEL_PIXEL);
     distanceTransform(src, expected, expectedLabels, DIST_L2, 5, DIST_LABEL_PIXEL);
     EXPECT_TRUE(same(distances, expected) && same(labels, expectedLabels));
+    EXPECT_ERROR(-215, "KX_MAT_TYPE(mtype) == m.type()", kxDistTransform(&src_, &labels_, 2, 5, nullptr, nullptr, 0));
 
     KxConnectedComp component;
     kxFloodFill(&src_, {0, 0}, {{300}}, {}, {}, &component, 4, nullptr);

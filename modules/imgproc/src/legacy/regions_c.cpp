@@ -1,6 +1,4 @@
 // Distances and flood fill for callers from C.
-#include <optional>
-
 #include "core/src/legacy/arrays_c.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
 #include "kestrix2/imgproc/regions.hpp"
@@ -9,15 +7,12 @@ using namespace kx;
 
 void kxDistTransform(const KxArr* srcarr, KxArr* dstarr, int distType, int maskSize, const float*, KxArr* labelarr,
                      int labelType) {
-    const Mat src = kxarrToMat(srcarr);
-    Mat dst = ResultMat(dstarr);
-    KX_Assert(src.size == dst.size && dst.type() == KX_32FC1);
+    const Mat src = kxarrToMat(srcarr), dst = ResultMat(dstarr);  // constant outputs must fit as they are
     if (!labelarr) {
         distanceTransform(src, dst, noArray(), distType, maskSize, labelType);
         return;
     }
-    Mat labels = ResultMat(labelarr);
-    KX_Assert(src.size == labels.size && labels.type() == KX_32SC1);
+    const Mat labels = ResultMat(labelarr);
     distanceTransform(src, dst, labels, distType, maskSize, labelType);
 }
 

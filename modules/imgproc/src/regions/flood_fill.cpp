@@ -60,7 +60,7 @@ class EqualPixels {
 public:
     static constexpr int N = cn == 1 ? 32 / sizeof(T) : 1;
 
-    EqualPixels(const Mat& image, Point seed, const Ink& ink) : image_(image), ink_(ink) {
+    EqualPixels(Mat& image, Point seed, const Ink& ink) : image_(image), ink_(ink) {
         std::copy_n(image.ptr<T>(seed.y) + ptrdiff_t(seed.x) * cn, cn, value_);
     }
 
@@ -75,7 +75,7 @@ public:
         return bits(simd::load<V>(row_ + x) == simd::splat<V>(value_[0]));
     }
 
-    void enter(int y, const Run&) { row_ = const_cast<T*>(image_.ptr<T>(y)); }
+    void enter(int y, const Run&) { row_ = image_.ptr<T>(y); }
     int findNext(int x, int end) const { return findFirst<N>(*this, x, end, true); }
     std::pair<int, int> take(int x) {
         const int left = findEndLeft<N>(*this, x) + 1, right = findFirst<N>(*this, x + 1, image_.cols, false) - 1;
@@ -85,7 +85,7 @@ public:
     void leave(const Run&) {}
 
 private:
-    const Mat& image_;
+    Mat& image_;
     const Ink& ink_;
     T value_[cn];
     T* row_ = nullptr;
@@ -139,8 +139,8 @@ class SimilarPixels {
 public:
     static constexpr int N = cn == 1 ? 32 / sizeof(T) : 1;
 
-    SimilarPixels(const Mat& image, const Mat& mask, Point seed, const Ink& ink, const Scalar& below,
-                  const Scalar& above, int flags)
+    SimilarPixels(Mat& image, Mat& mask, Point seed, const Ink& ink, const Scalar& below, const Scalar& above,
+                  int flags)
         : image_(image),
           mask_(mask),
           ink_(ink),
@@ -154,7 +154,7 @@ public:
 
     void enter(int y, const Run& from) {
         row_ = image_.ptr<T>(y);
-        free_ = const_cast<uchar*>(mask_.ptr(y + 1)) + 1;
+        free_ = mask_.ptr(y + 1) + 1;
         from_ = image_.ptr<T>(from.y);
         fromLeft_ = from.left;
         fromRight_ = from.right;
@@ -167,9 +167,7 @@ public:
         return {left, right};
     }
     void leave(const Run& run) {
-        if (paints_)
-            ink_.fill(const_cast<uchar*>(image_.ptr(run.y)) + ptrdiff_t(run.left) * ink_.size(),
-                      run.right - run.left + 1);
+        if (paints_) ink_.fill(image_.ptr(run.y) + ptrdiff_t(run.left) * ink_.size(), run.right - run.left + 1);
     }
 
 private:
@@ -229,7 +227,7 @@ private:
         const SimilarPixels& f;
     };
 
-    const Mat &image_, &mask_;
+    Mat &image_, &mask_;
     const Ink& ink_;
     const bool fixed_, paints_;
     const int reach_, mark_;
@@ -293,20 +291,19 @@ bool equals(const uchar* pixel, const Ink& ink) {
 
 struct Kernels {
     bool (*equals)(const uchar* pixel, const Ink& ink);
-    Filled (*fillEqual)(const Mat& image, Point seed, const Ink& ink, int connectivity);
-    Filled (*fillSimilar)(const Mat& image, const Mat& mask, Point seed, const Ink& ink, const Scalar& below,
-                          const Scalar& above, int flags);
+    Filled (*fillEqual)(Mat& image, Point seed, const Ink& ink, int connectivity);
+    Filled (*fillSimilar)(Mat& image, Mat& mask, Point seed, const Ink& ink, const Scalar& below, const Scalar& above,
+                          int flags);
 };
 template <class T, int cn>
-constexpr Kernels kernels = {equals<T, cn>,
-                             [](const Mat& image, Point seed, const Ink& ink, int connectivity) {
-                                 return fill(EqualPixels<T, cn>(image, seed, ink), image.size(), seed, connectivity);
-                             },
-                             [](const Mat& image, const Mat& mask, Point seed, const Ink& ink, const Scalar& below,
-                                const Scalar& above, int flags) {
-                                 return fill(SimilarPixels<T, cn>(image, mask, seed, ink, below, above, flags),
-                                             image.size(), seed, flags & 255);
-                             }};
+constexpr Kernels kernels = {
+    equals<T, cn>,
+    [](Mat& image, Point seed, const Ink& ink, int connectivity) {
+        return fill(EqualPixels<T, cn>(image, seed, ink), image.size(), seed, connectivity);
+    },
+    [](Mat& image, Mat& mask, Point seed, const Ink& ink, const Scalar& below, const Scalar& above, int flags) {
+        return fill(SimilarPixels<T, cn>(image, mask, seed, ink, below, above, flags), image.size(), seed, flags & 255);
+    }};
 
 const Kernels* findKernels(int type) {
     switch (type) {
