@@ -536,3 +536,22 @@ TEST(Drawing, ReachesCallersFromC) {
     EXPECT_EQ(color(0.5, KX_32FC2), Scalar(0.5, 0.5));
     EXPECT_EQ(color(-1, KX_8SC2), Scalar::all(255));
 }
+
+namespace {
+
+Point point() { return {number(-5, 30), number(-5, 30)}; }
+
+const Operation operations[] = {
+    CALL(line(inout(), point(), point(), scalar(), number(0, 5), one(4, 8, 16), number(0, 3))),
+    CALL(rectangle(inout(), point(), point(), scalar(), number(-1, 5), one(4, 8, 16), number(0, 3))),
+    CALL(ellipse(inout(), point(), {number(0, 20), number(0, 9)}, real(), real(), real(), scalar(), number(-1, 5),
+                 one(4, 8, 16), number(0, 3))),
+    CALL(fillPoly(inout(), std::vector<std::vector<Point>>{{point(), point(), point(), point()}}, scalar(),
+                  one(4, 8, 16), number(0, 3))),
+    CALL(putText(inout(), "Ag", point(), number(0, 8), number(0, 3) * 0.5, scalar(), number(0, 3), one(4, 8, 16),
+                 flag())),
+};
+
+}  // namespace
+
+TEST_OPERATIONS(Drawing, operations)

@@ -1,6 +1,8 @@
-#include "kestrix2/imgproc/regions.hpp"
+#include <map>
+
 #include "kestrix2/core/legacy.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
+#include "kestrix2/imgproc/regions.hpp"
 #include "operations.hpp"
 
 using namespace kx;
@@ -68,26 +70,28 @@ TEST(ConnectedComponents, NumbersRegionsInOrderAndMeasuresThem) {
                         count);
                     narrow.convertTo(narrow, KX_32S);
                     EXPECT_TRUE(image.empty() || same(narrow, expected));
-                    for (int i = 0; i < count; i++) {
-                        int left = INT_MAX, top = INT_MAX, right = 0, bottom = 0, area = 0;
-                        double x = 0, y = 0;
-                        for (int r = 0; r < image.rows; r++)
-                            for (int c = 0; c < image.cols; c++) {
-                                if (expected(r, c) != i) continue;
-                                left = std::min(left, c), right = std::max(right, c);
-                                top = std::min(top, r), bottom = std::max(bottom, r);
-                                area++, x += c, y += r;
-                            }
-                        const Mat row = stats.row(i);
-                        if (area == 0) {
-                            EXPECT_TRUE(same(row, Mat_<int>{{INT_MAX, INT_MAX, 2, 2, 0}}));
-                            EXPECT_TRUE(std::isnan(centroids.at<double>(i, 0)));
-                            continue;
+                    Mat_<int> extents(count, 5);  // the outermost pixels, then how many
+                    Mat_<double> sums = Mat::zeros(count, 2, KX_64F);
+                    for (int i = 0; i < count; i++) Mat(Mat_<int>{{INT_MAX, INT_MAX, 0, 0, 0}}).copyTo(extents.row(i));
+                    for (int y = 0; y < image.rows; y++)
+                        for (int x = 0; x < image.cols; x++) {
+                            int* const e = extents[expected(y, x)];
+                            e[0] = std::min(e[0], x), e[1] = std::min(e[1], y);
+                            e[2] = std::max(e[2], x), e[3] = std::max(e[3], y);
+                            e[4]++;
+                            sums(expected(y, x), 0) += x;
+                            sums(expected(y, x), 1) += y;
                         }
-                        ASSERT_TRUE(same(row, Mat_<int>{{left, top, right - left + 1, bottom - top + 1, area}})) << i;
-                        ASSERT_EQ(centroids.at<double>(i, 0), x / area);
-                        ASSERT_EQ(centroids.at<double>(i, 1), y / area);
+                    for (int i = 0; i < count; i++) {
+                        int* const e = extents[i];
+                        const bool none = e[4] == 0;
+                        for (const int k : {0, 1}) {
+                            e[k + 2] = none ? 2 : e[k + 2] - e[k] + 1;
+                            const double mean = centroids.at<double>(i, k);
+                            ASSERT_TRUE(none ? std::isnan(mean) : mean == sums(i, k) / e[4]) << i;
+                        }
                     }
+                    EXPECT_TRUE(same(stats, extents));
                 }
 }
 
@@ -112,15 +116,21 @@ TEST(ConnectedComponents, RefusesWhatItCannotLabel) {
 
 namespace {
 
-// The nearest 0 by trying all of them; `steps` are the lengths of a step beside, to the corner and by a knight's move.
-double nearest(const Mat& src, Point p, const std::function<double(int dx, int dy)>& length) {
-    double result = INFINITY;
+std::vector<Point> zerosOf(const Mat& src) {
+    std::vector<Point> zeros;
     for (int y = 0; y < src.rows; y++)
         for (int x = 0; x < src.cols; x++)
-            if (src.at<uchar>(y, x) == 0) result = std::min(result, length(std::abs(x - p.x), std::abs(y - p.y)));
+            if (src.at<uchar>(y, x) == 0) zeros.emplace_back(x, y);
+    return zeros;
+}
+
+double nearest(const std::vector<Point>& zeros, Point p, const std::function<double(int dx, int dy)>& length) {
+    double result = INFINITY;
+    for (const Point& z : zeros) result = std::min(result, length(std::abs(z.x - p.x), std::abs(z.y - p.y)));
     return result;
 }
 
+// By steps beside, to the corner and as a knight moves.
 std::function<double(int, int)> bySteps(double a, double b, double c) {
     return [=](int dx, int dy) {  // sorted, it takes the two kinds of step that lie next to its direction
         const int far = std::max(dx, dy), near = std::min(dx, dy);
@@ -154,10 +164,11 @@ TEST(DistanceTransform, FindsTheNearestZero) {
                 Mat dst;
                 distanceTransform(src, dst, type, maskSize, depth);
                 ASSERT_EQ(dst.type(), depth);
+                const std::vector<Point> found = zerosOf(src);
                 for (int y = 0; y < src.rows; y++)
                     for (int x = 0; x < src.cols; x++) {
                         const double d = depth == KX_8U ? dst.at<uchar>(y, x) : dst.at<float>(y, x);
-                        ASSERT_EQ(d, static_cast<float>(nearest(src, {x, y}, length))) << x << ", " << y;
+                        ASSERT_EQ(d, static_cast<float>(nearest(found, {x, y}, length))) << x << ", " << y;
                     }
             }
 }
@@ -191,11 +202,13 @@ TEST(DistanceTransform, NamesTheNearestZeroOrRegion) {
         for (int y = 0; y < src.rows; y++)
             for (int x = 0; x < src.cols; x++)
                 if (zeros.at<uchar>(y, x) && labelType == DIST_LABEL_PIXEL) numbers.at<int>(y, x) = ++count;
+        std::map<int, std::vector<Point>> byNumber;
+        for (const Point& p : zerosOf(src)) byNumber[numbers.at<int>(p)].push_back(p);
+        const auto length = bySteps(1, 91750 / 65536., 143976 / 65536.);
         for (int y = 0; y < src.rows; y++)
             for (int x = 0; x < src.cols; x++) {
-                const Mat others = numbers != labels.at<int>(y, x);
-                const auto length = bySteps(1, 91750 / 65536., 143976 / 65536.);
-                ASSERT_EQ(dst.at<float>(y, x), static_cast<float>(nearest(others, {x, y}, length))) << x << ", " << y;
+                const double d = nearest(byNumber[labels.at<int>(y, x)], {x, y}, length);
+                ASSERT_EQ(dst.at<float>(y, x), static_cast<float>(d)) << x << ", " << y;
             }
     }
     // Of two that are as near, the one above wins, and then the left one.
