@@ -25,8 +25,8 @@
 #endif
 
 // GCC keeps an array of vectors in registers only if whatever touches it is inlined before anything else is decided.
-// So a kernel's own helpers that take such arrays need this too, and the function with the loop may not own anything that
-// has a destructor, nor be inlined into one that does.
+// So a kernel's own helpers that take such arrays need this too, and the function with the loop may not own anything
+// that has a destructor, nor be inlined into one that does.
 #define KX_SIMD_INLINE [[gnu::always_inline]] inline
 #define KX_INLINED __attribute__((always_inline))  // for a lambda, behind its parameters
 
@@ -590,8 +590,10 @@ KX_SIMD_INLINE V loadAs(const S* p) {
         static_assert(sizeof(T) == 4 * sizeof(S));
 #ifdef KX_SIMD_AVX2
         const __m128i h = _mm_loadl_epi64((const __m128i*)p);
+        if constexpr (std::is_same_v<S, uint16_t>) return V{{(Register<T>)_mm256_cvtepu16_epi64(h)}};
         return V{{(Register<T>)(std::is_signed_v<S> ? _mm256_cvtepi8_epi32(h) : _mm256_cvtepu8_epi32(h))}};
 #else
+        if constexpr (std::is_same_v<S, uint16_t>) return V{{Register<T>{p[0], p[1]}, Register<T>{p[2], p[3]}}};
         const Register<uint64_t> bytes = {loadRegister<uint64_t>(p), 0};
         return as<V>(widenLow(widenRegister<S>((Register<S>)bytes)));
 #endif

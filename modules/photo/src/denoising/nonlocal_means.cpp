@@ -14,6 +14,7 @@
 #include <limits>
 
 #include "core/src/numbers/elementary.hpp"
+#include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -23,8 +24,11 @@ namespace kx {
 
 namespace {
 
+using namespace simd;
+
 // Tiles keep the sums of their pixels in the cache while all offsets pass over them.
 constexpr int tileRows = 128, tileCols = 256;
+constexpr int overrun = 32;  // whole vectors go beyond the end of a row
 
 // By the distance of two patches, shifted right: for one strength the weight, and 0 from `size` on.
 struct WeightTable {
@@ -52,41 +56,56 @@ struct WeightTable {
     }
 };
 
-// The planes of a frame with its surroundings.
+// The channels of a frame with its surroundings, one below the other.
 struct Planes {
-    std::vector<Mat> channels;
+    Mat all;
     int border;
+    size_t size;  // of a channel, in bytes
 
     Planes(const Mat& frame, int border_) : border(border_) {
         Mat wide;
-        copyMakeBorder(frame, wide, border, border, border, border, BORDER_REFLECT_101);
+        copyMakeBorder(frame, wide, border, border, border, border + overrun, BORDER_REFLECT_101);
+        all.create(wide.rows * wide.channels(), wide.cols, wide.depth());
+        std::vector<Mat> channels;
+        for (int y = 0; y < all.rows; y += wide.rows) channels.push_back(all.rowRange(y, y + wide.rows));
         split(wide, channels);
+        size = wide.rows * all.step;
     }
 
     template <class T>
-    const T* at(int channel, int y, int x) const {
-        return channels[channel].ptr<T>(y + border) + x + border;
+    const T* at(int y, int x) const {
+        return all.ptr<T>(y + border) + x + border;
     }
 };
 
-template <class T, bool squared>
+// Distances are summed in lanes of 16 bits that stop at their largest value, where that has no weight any more, else in
+// lanes of 32 bits.
+template <class T, class Lane, bool squared>
 class Denoiser {
     using Sum = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
+    using Distances = simd::Vec<Lane>;
+    using Sums = simd::Vec<Sum>;
+    static constexpr bool running = sizeof(Lane) == 4;  // saturated terms can't be taken away again
 
 public:
-    Denoiser(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table)
+    Denoiser(const std::vector<Planes>& frames, size_t reference, int channels, int patch, int search,
+             const WeightTable& table)
         : frames_(frames),
           reference_(frames[reference]),
-          channels_(static_cast<int>(reference_.channels.size())),
+          channels_(channels),
           patch_(patch),
           search_(search),
+          side_(2 * patch + 1),
           table_(table),
-          pitch_(tileCols + 2 * search),
-          columns_(pitch_ + 2 * patch),
-          bins_(pitch_),
-          weights_(pitch_),
-          sums_(size_t(tileRows + 2 * search) * pitch_ * channels_),
-          totals_(size_t(tileRows + 2 * search) * pitch_ * table.ofStrength.size()) {}
+          strengths_(static_cast<int>(table.ofStrength.size())),
+          pitch_(tileCols + 2 * search + overrun),
+          row_(pitch_ + 2 * patch),
+          rows_(side_ * pitch_),
+          columns_(running ? pitch_ : 0),
+          sums_(planeSize() * channels_),
+          totals_(planeSize() * strengths_) {
+        for (const auto& weights : table.ofStrength) weights_.insert(weights_.end(), weights.begin(), weights.end());
+    }
 
     void run(Mat& dst) {
         for (int y = 0; y < dst.rows; y += tileRows)
@@ -110,83 +129,130 @@ private:
     void addOffset(const Planes& frame, int dy, int dx, bool pairs) {
         const int left = tile_.x - (pairs ? std::max(dx, 0) : 0), top = tile_.y - (pairs ? dy : 0);
         const int width = tile_.x + tile_.width + (pairs ? std::max(-dx, 0) : 0) - left;
+        std::fill(rows_.begin(), rows_.end(), 0);
         std::fill(columns_.begin(), columns_.end(), 0);
-        const auto changeColumns = [&](int y, auto change) {
-            for (int c = 0; c < channels_; c++) {
-                const T* const a = reference_.at<T>(c, y, left - patch_);
-                const T* const b = frame.at<T>(c, y + dy, left - patch_ + dx);
-                for (int x = 0; x < width + 2 * patch_; x++) {
-                    const int difference = a[x] - b[x];
-                    change(columns_[x], squared ? difference * difference : std::abs(difference));
-                }
-            }
-        };
-        for (int y = top - patch_; y < top + patch_; y++) changeColumns(y, [](int& sum, int v) { sum += v; });
-        for (int y = top; y < tile_.y + tile_.height; y++) {
-            changeColumns(y + patch_, [](int& sum, int v) { sum += v; });
-            if (findBins(width)) {
-                for (size_t i = 0; i < table_.ofStrength.size(); i++) {
-                    const uint32_t* const table = table_.ofStrength[i].data();
-                    for (int x = 0; x < width; x++) weights_[x] = table[bins_[x]];
-                    const bool one = table_.ofStrength.size() == 1;
-                    const int first = one ? 0 : static_cast<int>(i), last = one ? channels_ : first + 1;
-                    add(static_cast<int>(i), first, last, frame, y, left, dy, dx, width);
-                    if (pairs) add(static_cast<int>(i), first, last, reference_, y + dy, left + dx, -dy, -dx, width);
-                }
-            }
-            changeColumns(y - patch_, [](int& sum, int v) { sum -= v; });
+        int oldest = 0;
+        for (int y = top - patch_; y < tile_.y + tile_.height + patch_; y++) {
+            measureRow(frame, y, left, dy, dx, width, rows_.data() + oldest * pitch_);
+            oldest = oldest + 1 < side_ ? oldest + 1 : 0;
+            if (y >= top + patch_) addRow(frame, y - patch_, left, dy, dx, width, pairs);
         }
     }
 
-    // Whether any has a weight.
-    bool findBins(int width) {
-        int lowest = table_.size;
-        for (int x = 0; x < width; x++) {
-            int sum = 0;
-            for (int i = 0; i <= 2 * patch_; i++) sum += columns_[x + i];
-            bins_[x] = std::min(sum >> table_.shift, table_.size);
-            lowest = std::min(lowest, bins_[x]);
+    // The sums over as many neighbours in a row as a patch is wide.
+    void measureRow(const Planes& frame, int y, int left, int dy, int dx, int width, Lane* sums) {
+        const T *const a = reference_.at<T>(y, left - patch_), *const b = frame.at<T>(y + dy, left - patch_ + dx);
+        const size_t plane = reference_.size / sizeof(T);
+        const int side = side_, channels = channels_;
+        Lane *const row = row_.data(), *const columns = columns_.data();
+        for (int x = 0; x < width + side - 1; x += Distances::lanes) {
+            Distances distance = between(a + x, b + x);
+            for (int c = 1; c < channels; c++) distance = plus(distance, between(a + c * plane + x, b + c * plane + x));
+            store(row + x, distance);
         }
-        return lowest < table_.size;
+        for (int x = 0; x < width; x += Distances::lanes) {
+            Distances sum = load<Distances>(row + x);
+            for (int i = 1; i < side; i++) sum = plus(sum, load<Distances>(row + x + i));
+            if constexpr (running) store(columns + x, load<Distances>(columns + x) + sum - load<Distances>(sums + x));
+            store(sums + x, sum);
+        }
     }
 
-    // Adds pixels of `frame` to those at (y, x) and behind.
-    void add(int strength, int first, int last, const Planes& frame, int y, int x, int dy, int dx, int width) {
-        Sum* __restrict const total = place(totals_, strength, y, x);
-        for (int i = 0; i < width; i++) total[i] += weights_[i];
-        for (int c = first; c < last; c++) {
-            const T* const pixel = frame.at<T>(c, y + dy, x + dx);
-            Sum* __restrict const sum = place(sums_, c, y, x);
-            for (int i = 0; i < width; i++) sum[i] += Sum(weights_[i]) * pixel[i];
+    // Adds up the rows of patches around y, and where they have a weight, the pixels.
+    void addRow(const Planes& frame, int y, int left, int dy, int dx, int width, bool pairs) {
+        const Distances last = splat<Distances>(static_cast<Lane>(table_.size - 1));
+        const Distances behind = splat<Distances>(static_cast<Lane>(table_.size));
+        const Lane* const rows = running ? columns_.data() : rows_.data();
+        const int side = side_, shift = table_.shift, channels = channels_, strengths = strengths_;
+        const size_t pitch = pitch_, pixelPlane = reference_.size / sizeof(T), plane = planeSize();
+        const ptrdiff_t place = (y - tile_.y + search_) * pitch + (left - tile_.x + search_), step = dy * pitch + dx;
+        Sum *const sums = sums_.data() + place, *const totals = totals_.data() + place;
+        const T *const here = reference_.at<T>(y, left), *const there = frame.at<T>(y + dy, left + dx);
+        const Sum* const weights = weights_.data();
+        for (int x = 0; x < width; x += Distances::lanes) {
+            Distances distance = load<Distances>(rows + x);
+            if constexpr (!running)
+                for (int i = 1; i < side; i++) distance = plus(distance, load<Distances>(rows + i * pitch + x));
+            const Distances bin = distance >> shift;
+            if (!any(bin <= last)) continue;
+            Lane bins[Distances::lanes];
+            store(bins, min(bin, behind));
+            for (int i = 0; i < Distances::lanes; i += Sums::lanes) {
+                Sums weight;
+                for (int c = 0; c < channels; c++) {
+                    if (c < strengths) {
+                        const Sum* const table = weights + c * (table_.size + 1);
+                        weight = gather<Sums>([&](int k) { return table + bins[i + k]; });
+                        add(totals + c * plane + x + i, weight);
+                        if (pairs) add(totals + c * plane + x + i + step, weight);
+                    }
+                    add(sums + c * plane + x + i, times(weight, there + c * pixelPlane + x + i));
+                    if (pairs) add(sums + c * plane + x + i + step, times(weight, here + c * pixelPlane + x + i));
+                }
+            }
         }
     }
+
+    KX_SIMD_INLINE static void add(Sum* p, Sums v) { store(p, load<Sums>(p) + v); }
+    KX_SIMD_INLINE static Sums times(Sums weight, const T* pixels) {
+        const Sums v = loadAs<Sums>(pixels);
+        if constexpr (sizeof(Sum) == 8)
+            return mulLow(weight, v);
+        else
+            return weight * v;
+    }
+
+    size_t planeSize() const { return (tileRows + 2 * search_) * pitch_; }
 
     void write(Mat& dst) {
-        for (int y = tile_.y; y < tile_.y + tile_.height; y++)
+        for (int y = 0; y < tile_.height; y++)
             for (int c = 0; c < channels_; c++) {
-                const Sum* const total = place(totals_, table_.ofStrength.size() == 1 ? 0 : c, y, tile_.x);
-                const Sum* const sum = place(sums_, c, y, tile_.x);
-                T* const out = dst.ptr<T>(y) + tile_.x * channels_ + c;
+                const size_t plane = planeSize(), place = (y + search_) * pitch_ + search_;
+                const Sum* const total = totals_.data() + (strengths_ == 1 ? 0 : c) * plane + place;
+                const Sum* const sum = sums_.data() + c * plane + place;
+                T* const out = dst.ptr<T>(tile_.y + y) + tile_.x * channels_ + c;
                 for (int x = 0; x < tile_.width; x++)  // a pixel has its own weight at least
                     out[x * channels_] = static_cast<T>((sum[x] + total[x] / 2) / total[x]);
             }
     }
 
-    Sum* place(std::vector<Sum>& planes, int plane, int y, int x) {
-        const size_t row = size_t(tileRows + 2 * search_) * plane + (y - tile_.y + search_);
-        return planes.data() + row * pitch_ + (x - tile_.x + search_);
+    KX_SIMD_INLINE static Distances plus(Distances a, Distances b) {
+        if constexpr (running)
+            return a + b;
+        else
+            return addSaturated(a, b);
+    }
+    KX_SIMD_INLINE static Distances between(const T* a, const T* b) {
+        if constexpr (sizeof(T) == sizeof(Lane)) {
+            const Distances u = load<Distances>(a), v = load<Distances>(b);
+            return subSaturated(u, v) | subSaturated(v, u);
+        } else {
+            using Signed = simd::Vec<MaskLane<Lane>>;
+            const Signed difference = loadAs<Signed>(a) - loadAs<Signed>(b);
+            return as<Distances>(squared ? difference * difference : abs(difference));
+        }
     }
 
     const std::vector<Planes>& frames_;
     const Planes& reference_;
-    const int channels_, patch_, search_;  // how far patch and search window reach from their centres
+    const int channels_, patch_, search_, side_;  // patch and search window reach so far from their centres
     const WeightTable& table_;
+    const int strengths_;
+    std::vector<Sum> weights_;  // the table
     const size_t pitch_;
     Rect tile_;
-    std::vector<int> columns_, bins_;  // distances of columns of the patches; places in the table
-    std::vector<uint32_t> weights_;
-    std::vector<Sum> sums_, totals_;  // of weighted pixels and of weights, for the tile and what lies around it
+    std::vector<Lane> row_, rows_, columns_;  // distances of pixels, of rows of patches, and of patches
+    std::vector<Sum> sums_, totals_;          // of weighted pixels and of weights, for the tile and what lies around it
 };
+
+template <class T, bool squared>
+void run(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table,
+         Mat& dst) {
+    if (int64_t(table.size) << table.shift <= std::numeric_limits<uint16_t>::max())
+        Denoiser<T, uint16_t, squared>(frames, reference, dst.channels(), patch, search, table).run(dst);
+    else
+        Denoiser<T, uint32_t, squared>(frames, reference, dst.channels(), patch, search, table).run(dst);
+}
 
 }  // namespace
 
@@ -209,11 +275,11 @@ void NonLocalMeans::denoise(const char* function, const std::vector<Mat>& frames
     for (const Mat& frame : frames) planes.emplace_back(frame, patch + search);
     const WeightTable table(*this, static_cast<int>(side), channels, largestDistance, static_cast<uint32_t>(one));
     if (!bytes)
-        Denoiser<uint16_t, false>(planes, reference, patch, search, table).run(dst);
+        run<uint16_t, false>(planes, reference, patch, search, table, dst);
     else if (squared)
-        Denoiser<uint8_t, true>(planes, reference, patch, search, table).run(dst);
+        run<uint8_t, true>(planes, reference, patch, search, table, dst);
     else
-        Denoiser<uint8_t, false>(planes, reference, patch, search, table).run(dst);
+        run<uint8_t, false>(planes, reference, patch, search, table, dst);
 }
 
 }  // namespace kx
