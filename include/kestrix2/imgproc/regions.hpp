@@ -51,7 +51,7 @@ enum FloodFillFlags {            // added to the connectivity, 4 or 8, and to th
 
 // Paints the region around the seed whose pixels differ from their neighbours by no more than `lo_diff` downwards and
 // `up_diff` upwards. Returns its size in pixels, and the rectangle around it if `rect` is given. For 8U, 32S and 32F
-// with 1 or 3 channels, up to 65535 pixels wide and high.
+// with 1 or 3 channels.
 //
 // The mask is an 8U image with a border of one pixel around the size of `image`. The fill doesn't enter where it is not
 // 0, and sets it to 1 (or the value in the flags) where it fills.

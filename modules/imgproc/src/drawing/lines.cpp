@@ -92,7 +92,8 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
 }
 
 void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connectivity) {
-    if (connectivity <= 1) connectivity = connectivity == 0 ? 8 : connectivity == 1 ? 4 : connectivity;
+    if (connectivity == 0) connectivity = 8;
+    if (connectivity == 1) connectivity = 4;
     LineIterator it(canvas.image, p1, p2, connectivity, true);
     if (it.baseDelta == 0 && it.baseStep == it.pixelBytes && it.pixelCount > 0) {  // level
         canvas.ink.fill(*it, it.pixelCount);

@@ -20,9 +20,9 @@ constexpr Signs plainSigns = {199, 214, 217, 233, 219, 197, 234, 216, 221, 222, 
 constexpr Signs duplexSigns = {2199, 2714, 2728, 2732, 2719, 2733, 2718, 2727, 2721, 2722, 2723,
                                2725, 2711, 2724, 2710, 2720, 2712, 2713, 2730, 2726, 2731, 2715,
                                2734, 2223, 2084, 2224, 2247, 587,  2249, 2225, 2229, 2226, 2246};
-constexpr Signs complex_Signs = {2199, 2214, 2217, 2275, 2274, 2271, 2272, 2216, 2221, 2222, 2219,
-                                 2232, 2211, 2231, 2210, 2220, 2212, 2213, 2241, 2238, 2242, 2215,
-                                 2273, 2223, 2084, 2224, 2247, 587,  2249, 2225, 2229, 2226, 2246};
+constexpr Signs complexSigns = {2199, 2214, 2217, 2275, 2274, 2271, 2272, 2216, 2221, 2222, 2219,
+                                2232, 2211, 2231, 2210, 2220, 2212, 2213, 2241, 2238, 2242, 2215,
+                                2273, 2223, 2084, 2224, 2247, 587,  2249, 2225, 2229, 2226, 2246};
 constexpr Signs complexItalicSigns = {2199, 2764, 2778, 2782, 2769, 2783, 2768, 2777, 2771, 2772, 2219,
                                       2232, 2211, 2231, 2210, 2220, 2212, 2213, 2241, 2238, 2242, 2765,
                                       2273, 2223, 2084, 2224, 2247, 587,  2249, 2225, 2229, 2226, 2246};
@@ -62,7 +62,7 @@ constexpr auto simplex = font(0x10C9, 501, 601, 700, simplexSigns);
 constexpr auto plain = font(0x1045, 1, 101, 200, plainSigns);
 constexpr auto plainItalic = font(0x1145, 51, 151, 200, plainSigns);
 constexpr auto duplex = font(0x10C9, 2501, 2601, 2700, duplexSigns);
-constexpr auto complex_ = font<160>(0x30C9, 2001, 2101, 2200, complex_Signs);
+constexpr auto complex_ = font<160>(0x30C9, 2001, 2101, 2200, complexSigns);
 constexpr auto complexItalic = font(0x37C9, 2051, 2151, 2750, complexItalicSigns);
 constexpr auto complexSmall = font(0x1076, 1001, 1101, 1200, complexSmallSigns);
 constexpr auto complexSmallItalic = font(0x1176, 1051, 1151, 1200, complexSmallItalicSigns);

@@ -2,8 +2,8 @@
 //
 // Pixels become bits, and bits become runs, which are joined to the runs above that they touch. The first run of a
 // region gives it its number. With connectivity 8 two rows may count as one: what is set in either makes a run, since
-// neighbouring columns touch however their pixels lie. That halves the runs, and numbers the regions by blocks of 2
-// x 2.
+// neighbouring columns touch however their pixels lie. That halves the runs, and numbers the regions by their first
+// block of two rows and columns instead of their first pixel.
 #include <bit>
 
 #include "core/src/arrays/outputs.hpp"
@@ -218,8 +218,8 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
     }
 }
 
-int label(const char* function, InputArray _image, OutputArray _labels, int connectivity, int labelsType, int ccltype,
-          OutputArray stats, OutputArray centroids) {
+int numberRegions(const char* function, InputArray _image, OutputArray _labels, int connectivity, int labelsType,
+                  int ccltype, OutputArray stats, OutputArray centroids) {
     constexpr const char* inner = "connectedComponents_sub1";
     Mat image = _image.getMat();
     KX_RequireIn(function, labelsType == KX_16U || labelsType == KX_32S, Error::UnsupportedFormat,
@@ -245,7 +245,7 @@ int label(const char* function, InputArray _image, OutputArray _labels, int conn
 }  // namespace
 
 int connectedComponents(InputArray image, OutputArray labels, int connectivity, int labelsType, int ccltype) {
-    return label("connectedComponents", image, labels, connectivity, labelsType, ccltype, noArray(), noArray());
+    return numberRegions("connectedComponents", image, labels, connectivity, labelsType, ccltype, noArray(), noArray());
 }
 
 int connectedComponents(InputArray image, OutputArray labels, int connectivity, int labelsType) {
@@ -254,7 +254,8 @@ int connectedComponents(InputArray image, OutputArray labels, int connectivity, 
 
 int connectedComponentsWithStats(InputArray image, OutputArray labels, OutputArray stats, OutputArray centroids,
                                  int connectivity, int labelsType, int ccltype) {
-    return label("connectedComponentsWithStats", image, labels, connectivity, labelsType, ccltype, stats, centroids);
+    return numberRegions("connectedComponentsWithStats", image, labels, connectivity, labelsType, ccltype, stats,
+                         centroids);
 }
 
 int connectedComponentsWithStats(InputArray image, OutputArray labels, OutputArray stats, OutputArray centroids,
