@@ -593,9 +593,12 @@ KX_SIMD_INLINE V loadAs(const S* p) {
         if constexpr (std::is_same_v<S, uint16_t>) return V{{(Register<T>)_mm256_cvtepu16_epi64(h)}};
         return V{{(Register<T>)(std::is_signed_v<S> ? _mm256_cvtepi8_epi32(h) : _mm256_cvtepu8_epi32(h))}};
 #else
-        if constexpr (std::is_same_v<S, uint16_t>) return V{{Register<T>{p[0], p[1]}, Register<T>{p[2], p[3]}}};
-        const Register<uint64_t> bytes = {loadRegister<uint64_t>(p), 0};
-        return as<V>(widenLow(widenRegister<S>((Register<S>)bytes)));
+        if constexpr (std::is_same_v<S, uint16_t>) {
+            return V{{Register<T>{p[0], p[1]}, Register<T>{p[2], p[3]}}};
+        } else {
+            const Register<uint64_t> bytes = {loadRegister<uint64_t>(p), 0};
+            return as<V>(widenLow(widenRegister<S>((Register<S>)bytes)));
+        }
 #endif
     }
 }

@@ -27,7 +27,7 @@ namespace {
 using namespace simd;
 
 // Tiles keep the sums of their pixels in the cache while all offsets pass over them.
-constexpr int tileRows = 128, tileCols = 256;
+constexpr int tileRows = 128, tileCols = 512;
 constexpr int overrun = 32;  // whole vectors go beyond the end of a row
 
 // By the distance of two patches, shifted right: for one strength the weight, and 0 from `size` on.
@@ -80,7 +80,7 @@ struct Planes {
 
 // Distances are summed in lanes of 16 bits that stop at their largest value, where that has no weight any more, else in
 // lanes of 32 bits.
-template <class T, class Lane, bool squared>
+template <class T, class Lane, bool squared, int knownSide>
 class Denoiser {
     using Sum = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
     using Distances = simd::Vec<Lane>;
@@ -102,6 +102,7 @@ public:
           row_(pitch_ + 2 * patch),
           rows_(side_ * pitch_),
           columns_(running ? pitch_ : 0),
+          near_(pitch_),
           sums_(planeSize() * channels_),
           totals_(planeSize() * strengths_) {
         for (const auto& weights : table.ofStrength) weights_.insert(weights_.end(), weights.begin(), weights.end());
@@ -143,7 +144,7 @@ private:
     void measureRow(const Planes& frame, int y, int left, int dy, int dx, int width, Lane* sums) {
         const T *const a = reference_.at<T>(y, left - patch_), *const b = frame.at<T>(y + dy, left - patch_ + dx);
         const size_t plane = reference_.size / sizeof(T);
-        const int side = side_, channels = channels_;
+        const int side = knownSide ? knownSide : side_, channels = channels_;
         Lane *const row = row_.data(), *const columns = columns_.data();
         for (int x = 0; x < width + side - 1; x += Distances::lanes) {
             Distances distance = between(a + x, b + x);
@@ -163,20 +164,27 @@ private:
         const Distances last = splat<Distances>(static_cast<Lane>(table_.size - 1));
         const Distances behind = splat<Distances>(static_cast<Lane>(table_.size));
         const Lane* const rows = running ? columns_.data() : rows_.data();
-        const int side = side_, shift = table_.shift, channels = channels_, strengths = strengths_;
+        const int side = knownSide ? knownSide : side_, shift = table_.shift, channels = channels_,
+                  strengths = strengths_;
         const size_t pitch = pitch_, pixelPlane = reference_.size / sizeof(T), plane = planeSize();
         const ptrdiff_t place = (y - tile_.y + search_) * pitch + (left - tile_.x + search_), step = dy * pitch + dx;
         Sum *const sums = sums_.data() + place, *const totals = totals_.data() + place;
         const T *const here = reference_.at<T>(y, left), *const there = frame.at<T>(y + dy, left + dx);
         const Sum* const weights = weights_.data();
+        Lane* const row = row_.data();
+        int *const near = near_.data(), count = 0;
         for (int x = 0; x < width; x += Distances::lanes) {
             Distances distance = load<Distances>(rows + x);
             if constexpr (!running)
                 for (int i = 1; i < side; i++) distance = plus(distance, load<Distances>(rows + i * pitch + x));
             const Distances bin = distance >> shift;
-            if (!any(bin <= last)) continue;
-            Lane bins[Distances::lanes];
-            store(bins, min(bin, behind));
+            store(row + x, min(bin, behind));
+            near[count] = x;
+            count += any(bin <= last);
+        }
+        for (int k = 0; k < count; k++) {
+            const int x = near[k];
+            const Lane* const bins = row + x;
             for (int i = 0; i < Distances::lanes; i += Sums::lanes) {
                 Sums weight;
                 for (int c = 0; c < channels; c++) {
@@ -242,16 +250,21 @@ private:
     const size_t pitch_;
     Rect tile_;
     std::vector<Lane> row_, rows_, columns_;  // distances of pixels, of rows of patches, and of patches
+    std::vector<int> near_;                   // where pixels with a weight are
     std::vector<Sum> sums_, totals_;          // of weighted pixels and of weights, for the tile and what lies around it
 };
 
 template <class T, bool squared>
 void run(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table,
          Mat& dst) {
-    if (int64_t(table.size) << table.shift <= std::numeric_limits<uint16_t>::max())
-        Denoiser<T, uint16_t, squared>(frames, reference, dst.channels(), patch, search, table).run(dst);
+    const auto run = [&]<class Lane, int side>() {
+        Denoiser<T, Lane, squared, side>(frames, reference, dst.channels(), patch, search, table).run(dst);
+    };
+    const bool narrow = int64_t(table.size) << table.shift <= std::numeric_limits<uint16_t>::max();
+    if (patch == 3)
+        narrow ? run.template operator()<uint16_t, 7>() : run.template operator()<uint32_t, 7>();
     else
-        Denoiser<T, uint32_t, squared>(frames, reference, dst.channels(), patch, search, table).run(dst);
+        narrow ? run.template operator()<uint16_t, 0>() : run.template operator()<uint32_t, 0>();
 }
 
 }  // namespace
