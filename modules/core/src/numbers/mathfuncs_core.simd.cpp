@@ -268,7 +268,10 @@ void realPower(const T* src, T* dst, int n, double p) {
     if (n <= 0) return;
     T power[MaxPowerRun];
     logarithms(src, power, n);
-    for (int i = 0; i < n; i++) power[i] = T(power[i] * p);
+    if (const T factor = T(p); factor == p)  // the same product, without a detour to double precision
+        for (int i = 0; i < n; i++) power[i] *= factor;
+    else
+        for (int i = 0; i < n; i++) power[i] = T(power[i] * p);
     exponents(power, power, n);
     KX_INDEPENDENT
     for (int i = 0; i < n; i++) {  // the logarithm read any bits as a positive number

@@ -5,6 +5,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
+#include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/photo/exposures.hpp"
@@ -60,27 +61,34 @@ public:
                     logs[(i * cn + c) * levels + z] =
                         logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i));
 
+        std::vector<Mat> planes(cn);
+        std::vector<uchar> bytes(cn * maxPixels);
         std::vector<float> sums(cn * maxPixels);
         forPixels(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
-            float total[maxPixels] = {};
+            float total[maxPixels] = {}, weight[maxPixels], value[maxPixels];
             std::fill(sums.begin(), sums.end(), 0.f);
+            for (int c = 0; c < cn; c++) planes[c] = Mat(1, n, KX_8U, &bytes[c * maxPixels]);
             for (size_t i = 0; i < count; i++) {
-                float weight[maxPixels], value[maxPixels];
-                weigh(data[i], n, cn, weight);
+                split(Mat(1, n, exposures.images[i].type(), data[i]), planes);
+                weigh(planes, n, weight);
                 for (int x = 0; x < n; x++) total[x] += weight[x];
                 for (int c = 0; c < cn; c++) {
                     const float* const table = &logs[(i * cn + c) * levels];
-                    for (int x = 0; x < n; x++) value[x] = table[data[i][x * cn + c]];
-                    for (int x = 0; x < n; x++) sums[c * maxPixels + x] += weight[x] * value[x];
+                    const uchar* const plane = planes[c].ptr();
+                    float* const sum = &sums[c * maxPixels];
+                    for (int x = 0; x < n; x++) value[x] = table[plane[x]];
+                    for (int x = 0; x < n; x++) sum[x] += weight[x] * value[x];
                 }
             }
-            float* const out = reinterpret_cast<float*>(data[count]);
+            for (int x = 0; x < n; x++) total[x] = 1 / total[x];
+            std::vector<Mat> radiance;
             for (int c = 0; c < cn; c++) {
                 float* const sum = &sums[c * maxPixels];
-                for (int x = 0; x < n; x++) sum[x] /= total[x];
+                for (int x = 0; x < n; x++) sum[x] *= total[x];
                 hal::exp(sum, sum, n);
-                for (int x = 0; x < n; x++) out[x * cn + c] = sum[x];
+                radiance.emplace_back(1, n, KX_32F, sum);
             }
+            merge(radiance, Mat(1, n, dst.type(), data[count]));
         });
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times) override {
@@ -89,13 +97,14 @@ public:
 
 private:
     // The mean over the channels of how far each is from black and white.
-    static void weigh(const uchar* pixel, int n, int cn, float* weight) {
-        const float scale = 1.f / static_cast<float>(cn);
-        for (int x = 0; x < n; x++) {
-            int sum = 0;
-            for (int c = 0; c < cn; c++) sum += std::min(pixel[x * cn + c] + 1, levels - pixel[x * cn + c]);
-            weight[x] = static_cast<float>(sum) * scale;
+    static void weigh(const std::vector<Mat>& planes, int n, float* weight) {
+        ushort sum[maxPixels] = {};
+        for (const Mat& plane : planes) {
+            const uchar* const p = plane.ptr();
+            for (int x = 0; x < n; x++) sum[x] += std::min<uchar>(p[x], 255 - p[x]);
         }
+        const float channels = static_cast<float>(planes.size());
+        for (int x = 0; x < n; x++) weight[x] = (sum[x] + channels) / channels;
     }
 };
 

@@ -167,19 +167,21 @@ void Cloning::evaluate(const Mat& img, const Mat& _mask, const Mat& result) {
 }
 
 void Cloning::poisson(const Mat& destination) {
-    Mat lapX = destGradX + patchGradX, lapY = destGradY + patchGradY;
-    computeLaplacianX(lapX, lapX);
-    computeLaplacianY(lapY, lapY);
-    split(lapX, lapXPlanes);
-    split(lapY, lapYPlanes);
+    destGradX += patchGradX;
+    destGradY += patchGradY;
+    computeLaplacianX(destGradX, patchGradX);  // whose room is free now
+    computeLaplacianY(destGradY, patchGradY);
+    split(patchGradX, lapXPlanes);
+    split(patchGradY, lapYPlanes);
     split(destination, solvedPlanes);
     for (int c = 0; c < 3; c++) poissonSolver(solvedPlanes[c], lapXPlanes[c], lapYPlanes[c], solvedPlanes[c]);
 }
 
 void Cloning::poissonSolver(const Mat& img, Mat& lapX, Mat& lapY, Mat& result) {
     if (img.rows < 3 || img.cols < 3) return;
-    Mat rhs = lapX + lapY;
     // The pixels at the border are known: their part goes to the other side.
+    Mat& rhs = lapX;
+    rhs += lapY;
     const int right = img.cols - 1, bottom = img.rows - 1;
     for (int x = 1; x < right; x++) {
         rhs.at<float>(1, x) -= img.at<uchar>(0, x);
