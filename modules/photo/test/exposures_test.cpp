@@ -5,6 +5,7 @@
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
 #include "kestrix2/photo/hal/exposures.hpp"
+#include "operations.hpp"
 #include "storages.hpp"
 
 using namespace kx;
@@ -291,3 +292,17 @@ TEST(Exposures, SettingsAreStored) {
         EXPECT_EQ(textOf(c.other), text);
     }
 }
+
+namespace {
+
+const Operation operations[] = {
+    {"createMergeDebevec",
+     [] {
+         const std::vector<Mat>& images = ins();
+         createMergeDebevec()->process(images, out(), std::vector<float>(images.size(), 2.f));
+     }},
+    CALL(createMergeMertens()->process(ins(), rounded())),
+};
+TEST_OPERATIONS(Exposures, operations)
+
+}  // namespace

@@ -23,6 +23,7 @@ Exposures::Exposures(InputArrayOfArrays src, InputArray _times) {
 void checkImageDimensions(const std::vector<Mat>& images) {
     KX_Assert(!images.empty());
     const int width = images[0].cols, height = images[0].rows, type = images[0].type();
+    KX_Assert(images[0].dims <= 2);
     for (size_t i = 0; i < images.size(); i++) {
         KX_Assert(images[i].cols == width && images[i].rows == height);
         KX_Assert(images[i].type() == type);

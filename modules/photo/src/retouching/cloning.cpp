@@ -71,6 +71,7 @@ void Cloning::initVariables(const Mat& destination, const Mat& mask) {
 }
 
 void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const Mat& _mask) {
+    KX_Check(destination.dims <= 2 && patch.dims <= 2, "destination.dims <= 2 && patch.dims <= 2");
     initVariables(destination, _mask);
     KX_Check(destination.type() == KX_8UC3, "destination.type() == KX_8UC3");
     KX_Check(patch.type() == KX_8UC3 || patch.type() == KX_8UC1, "patch.type() == KX_8UC3 || patch.type() == KX_8UC1");

@@ -129,6 +129,7 @@ float extentOf(int pass, float sigma) {
 
 void requireSmoothable(const Mat& image, bool onlyColour) {
     KX_RequireIn("init", !image.empty(), Error::AssertionFailed, "s >= 0");  // of rows that are a pixel shorter
+    KX_RequireIn("init", image.dims <= 2, Error::AssertionFailed, "img.dims <= 2");
     const int channels = image.channels();
     KX_RequireIn("init", channels == 3 || (channels < 3 && !onlyColour), Error::AssertionFailed,
                  onlyColour ? "img.channels() == 3" : "img.channels() <= 3");
