@@ -203,3 +203,12 @@ TEST(Inpainting, Refusals) {
                  inpaint(src, mask, dst, 3, 2));
     EXPECT_TRUE(same(dst, src));
 }
+
+namespace {
+
+const Operation operations[] = {
+    CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), one(INPAINT_TELEA, INPAINT_NS))),
+};
+TEST_OPERATIONS(Inpainting, operations)
+
+}  // namespace

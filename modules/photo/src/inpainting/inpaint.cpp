@@ -6,8 +6,10 @@
 //
 // What a pixel contributes to others, its value and gradients, is kept in planes of floats and renewed only where a
 // neighbour has been filled. They and all others have a margin as wide as the radius, and the same pitch.
+#include <algorithm>
+#include <bit>
 #include <cmath>
-#include <queue>
+#include <cstdint>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -55,25 +57,40 @@ struct Planes {
 };
 
 // The places that the front has reached: the earliest comes first, and of equal ones that which was there first.
+//
+// A place is reached at least 0.7 and at most 1 after the one that the front came from, so the places lie in a few
+// drawers by time, each of which is complete, and sorted, when it is opened.
 class Front {
 public:
-    bool empty() const { return queue_.empty(); }
-    void push(ptrdiff_t place, float time) { queue_.push({time, count_++, place}); }
+    bool empty() const { return count_ == 0; }
+
+    void push(ptrdiff_t place, float time) {
+        std::vector<Entry>& drawer = drawers_[static_cast<unsigned>(time * perUnit) % size];
+        drawer.push_back({uint64_t(std::bit_cast<uint32_t>(time)) << 32 | drawer.size(), place});
+        count_++;
+    }
+
     ptrdiff_t pop() {
-        const ptrdiff_t place = queue_.top().place;
-        queue_.pop();
-        return place;
+        while (next_ == drawers_[open_].size()) {
+            drawers_[open_].clear();
+            open_ = (open_ + 1) % size;
+            next_ = 0;
+            std::sort(drawers_[open_].begin(), drawers_[open_].end());
+        }
+        count_--;
+        return drawers_[open_][next_++].place;
     }
 
 private:
     struct Entry {
-        float time;
-        size_t number;
+        uint64_t order;  // the time, whose bits grow with it, and the number in the drawer
         ptrdiff_t place;
-        bool operator<(const Entry& b) const { return time != b.time ? time > b.time : number > b.number; }
+        bool operator<(const Entry& b) const { return order < b.order; }
     };
-    std::priority_queue<Entry> queue_;
-    size_t count_ = 0;
+    static constexpr unsigned perUnit = 16, size = 32;
+    std::vector<Entry> drawers_[size];
+    unsigned open_ = 0;  // where the front starts, all at the time 0
+    size_t next_ = 0, count_ = 0;
 };
 
 // When the front arrives at a place, by two of its neighbours and by all four.
@@ -284,7 +301,6 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
     Mat src = _src.getMat(), mask = _mask.getMat();
     for (const Mat& m : {src, mask})
         KX_RequireIn("kxGetMat", !m.empty() && m.dims <= 2, Error::BadFlag, "Unrecognized or unsupported array type");
-    Mat dst = createOutput(_dst, src, src.type(), {&src, &mask});
     KX_RequireIn(function, src.size() == mask.size(), Error::UnmatchedSizes,
                  "All the input and output images must have the same size");
     const int type = src.type();
@@ -292,6 +308,7 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
         function, type == KX_8UC1 || type == KX_16UC1 || type == KX_32FC1 || type == KX_8UC3, Error::UnsupportedFormat,
         "8-bit, 16-bit unsigned or 32-bit float 1-channel and 8-bit 3-channel input/output images are supported");
     KX_RequireIn(function, mask.type() == KX_8UC1, Error::UnsupportedFormat, "The mask must be 8-bit 1-channel image");
+    Mat dst = createOutput(_dst, src, src.type(), {&src, &mask});
     const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
 
     const Planes planes(src.size(), radius);
