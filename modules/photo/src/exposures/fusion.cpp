@@ -82,7 +82,7 @@ public:
         const float *const below = gray(y + 1 < rows_ ? y + 1 : std::max(rows_ - 2, 0)), *const q = quality(y);
         for (int x = 0; x < width_; x++) dst[x] = std::abs((above[x] + below[x]) + (g[x - 1] + g[x + 1]) - 4 * g[x]);
         raise(dst, width_, powers_.contrast);
-        for (int x = 0; x < width_; x++) dst[x] = dst[x] * q[x] + 1e-12f;
+        for (int x = 0; x < width_; x++) dst[x] = dst[x] * q[x] + 1e-12f;  // never 0
     }
 
 private:

@@ -8,7 +8,6 @@
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/imgproc/color.hpp"
-#include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 #include "kestrix2/imgproc/morphology.hpp"
 #include "kestrix2/photo/hal/cloning.hpp"
@@ -19,17 +18,38 @@ namespace kx {
 
 namespace {
 
-// Differences between neighbours: a pixel's weight is that of `own`, and the other one's 1 or -1.
-Mat differences(Size size, int before, int own, int after) {
-    schar weights[] = {schar(before), schar(own), schar(after)};
-    return Mat(size, KX_8S, weights).clone();
+// How much the pixels of a row are below their neighbours, `right` columns on in another row or the same one.
+template <class T>
+void compareRow(const T* own, const T* other, int channels, int width, int right, float factor, float* out) {
+    const auto compare = [=](int i, int neighbour) {
+        out[i] = factor * (static_cast<float>(other[neighbour]) - static_cast<float>(own[i]));
+    };
+    const int first = right < 0, last = width - (right > 0), shift = right * channels;
+    for (int i = first * channels; i < last * channels; i++) compare(i, i + shift);
+    const int edge = right < 0 ? 0 : width - 1, mirrored = std::clamp(edge - right, 0, width - 1);
+    for (int c = 0; c < channels && right != 0; c++) compare(edge * channels + c, mirrored * channels + c);
 }
 
-void findGradient(const Mat& img, Mat& gradient, const Mat& kernel) {
-    if (img.channels() == 3) filter2D(img, gradient, KX_32F, kernel);
+// The same for an image, mirrored at its border. `dst` may be `src`.
+void compare(const Mat& _src, Mat& dst, int down, int right, float factor) {
+    const Mat src = _src.data == dst.data ? _src.clone() : _src;
+    const int last = src.rows - 1, cn = src.channels();
+    dst.create(src.size(), KX_32FC(cn));
+    for (int y = 0; y <= last; y++) {
+        const bool isInside = y + down >= 0 && y + down <= last;
+        const int other = std::clamp(isInside ? y + down : y - down, 0, last);
+        if (src.depth() == KX_8U)
+            compareRow(src.ptr(y), src.ptr(other), cn, src.cols, right, factor, dst.ptr<float>(y));
+        else
+            compareRow(src.ptr<float>(y), src.ptr<float>(other), cn, src.cols, right, factor, dst.ptr<float>(y));
+    }
+}
+
+void findGradient(const Mat& img, Mat& gradient, int down, int right) {
+    if (img.channels() == 3) compare(img, gradient, down, right, 1);
     if (img.channels() == 1) {
         Mat plane;
-        filter2D(img, plane, KX_32F, kernel);
+        compare(img, plane, down, right, 1);
         merge(std::vector<Mat>(3, plane), gradient);
     }
 }
@@ -52,14 +72,10 @@ Mat sineMatrix(int n) {
 
 }  // namespace
 
-void Cloning::computeGradientX(const Mat& img, Mat& gx) { findGradient(img, gx, differences(Size(3, 1), 0, -1, 1)); }
-void Cloning::computeGradientY(const Mat& img, Mat& gy) { findGradient(img, gy, differences(Size(1, 3), 0, -1, 1)); }
-void Cloning::computeLaplacianX(const Mat& img, Mat& lap) {
-    filter2D(img, lap, KX_32F, differences(Size(3, 1), -1, 1, 0));
-}
-void Cloning::computeLaplacianY(const Mat& img, Mat& lap) {
-    filter2D(img, lap, KX_32F, differences(Size(1, 3), -1, 1, 0));
-}
+void Cloning::computeGradientX(const Mat& img, Mat& gx) { findGradient(img, gx, 0, 1); }
+void Cloning::computeGradientY(const Mat& img, Mat& gy) { findGradient(img, gy, 1, 0); }
+void Cloning::computeLaplacianX(const Mat& img, Mat& lap) { compare(img, lap, 0, -1, -1); }
+void Cloning::computeLaplacianY(const Mat& img, Mat& lap) { compare(img, lap, -1, 0, -1); }
 
 void Cloning::initVariables(const Mat& destination, const Mat& mask) {
     for (Mat* gradient : {&destGradX, &destGradY, &patchGradX, &patchGradY})

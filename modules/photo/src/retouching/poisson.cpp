@@ -83,13 +83,14 @@ PoissonSolver::PoissonSolver(Size size, const std::vector<float>& eigenvalues)
     const int rows = std::max(size.width, size.height);
     halves_.create(rows, toEvens_.cols + toOdds_.cols, KX_32F);
     waves_.create(halves_.size(), KX_32F);
-    pivots_ = Mat::zeros(halves_.size(), KX_32F);
-    for (int k = 0; k < length_; k++) {
-        const double own = double(eigenvalues[k]) - 4;
-        double pivot = 0;
-        for (int y = 0; y < rows; y++) {
-            pivot = 1 / (own - pivot);
-            pivots_.at<float>(y, k % 2 * toEvens_.cols + k / 2) = static_cast<float>(pivot);
+    pivots_.create(halves_.size(), KX_32F);
+    std::vector<double> own(pivots_.cols, -4), pivot(pivots_.cols);
+    for (int k = 0; k < length_; k++) own[k % 2 * toEvens_.cols + k / 2] += eigenvalues[k];
+    for (int y = 0; y < rows; y++) {
+        float* const p = pivots_.ptr<float>(y);
+        for (int k = 0; k < pivots_.cols; k++) {
+            pivot[k] = 1 / (own[k] - pivot[k]);
+            p[k] = static_cast<float>(pivot[k]);
         }
     }
 }
