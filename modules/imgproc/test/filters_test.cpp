@@ -87,8 +87,9 @@ TEST(Filters, EqualTheirSums) {
 
 // Large kernels go another way; also from raw buffers.
 TEST(Filters, LargeKernels) {
-    const Mat whole = image(Size(40, 21), KX_8UC3);
-    Mat kernel(8, 7, KX_32F), dst(12, 20, KX_8UC3);
+    const int type = KX_8UC(5);
+    const Mat whole = image(Size(40, 21), type);
+    Mat kernel(8, 7, KX_32F), dst(12, 20, type);
     randu(kernel, -0.2, 0.2);
     const Rect place(3, 1, 20, 12);
     for (const int border : borders)
@@ -98,8 +99,8 @@ TEST(Filters, LargeKernels) {
             EXPECT_TRUE(near(dst, sums, 1));
             if (border & BORDER_ISOLATED) continue;
             dst = Scalar::all(0);
-            hal::filter2D(KX_8UC3, KX_8UC3, KX_32F, whole(place).data, whole.step, dst.data, dst.step, 20, 12, 40, 21,
-                          3, 1, kernel.data, kernel.step, 7, 8, -1, -1, delta, border, true);
+            hal::filter2D(type, type, KX_32F, whole(place).data, whole.step, dst.data, dst.step, 20, 12, 40, 21, 3, 1,
+                          kernel.data, kernel.step, 7, 8, -1, -1, delta, border, true);
             EXPECT_TRUE(near(dst, sums, 1));
         }
 }
@@ -126,6 +127,12 @@ TEST(Filters, Derivatives) {
     getDerivKernels(x, y, 2, 1, 7);
     EXPECT_TRUE(same(x, Mat_<float>{{1}, {2}, {-1}, {-4}, {-1}, {2}, {1}}));
     EXPECT_TRUE(same(y, Mat_<float>{{-1}, {-4}, {-5}, {0}, {5}, {4}, {1}}));
+
+    // What stands in the middle of a difference doesn't count.
+    Mat_<float> line(1, 8, 1.f), slope;
+    line(0, 3) = INFINITY;
+    Sobel(line, slope, -1, 1, 0, 5);
+    EXPECT_EQ(slope(0, 3), 0);
 
     Laplacian(bytes, dst, KX_16S, 1);
     const Mat cross = Mat_<float>{{0, 1, 0}, {1, -4, 1}, {0, 1, 0}};

@@ -211,7 +211,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
 
     Mat a;
     if (normal) {
-        gemm(src, src, 1, noArray(), 0, a, GEMM_1_T);
+        mulTransposed(src, a, true);
         Mat product;
         gemm(src, rhs, 1, noArray(), 0, product, GEMM_1_T);
         rhs = product;

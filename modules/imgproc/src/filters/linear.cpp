@@ -23,7 +23,8 @@ void filterByTransforms(const Mat& src, OutputArray dst, int type, const Mat& ke
     }
     const int depth = KX_MAT_DEPTH(type), sumType = KX_MAKETYPE(std::max(depth, int(KX_32F)), src.channels());
     crossCorr(src, kernel, sums, src.size(), sumType, anchor, 0, borderType);
-    add(sums, Scalar::all(delta), sums);
+    Mat values = sums.reshape(1);  // there may be more channels than a Scalar has values
+    add(values, Scalar(delta), values);
     sums.convertTo(dst, depth);
 }
 

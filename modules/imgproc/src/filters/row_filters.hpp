@@ -55,17 +55,17 @@ public:
         const bool sparse = symmetric && ksize == 5 && w[0] == -2 && w[1] == 0 && w[2] == 1;
         const ptrdiff_t blocks = ksize == 5 && !sparse && treatsBlocks() ? n / 4 * 4 : 0;
         const ptrdiff_t pairs = ksize == 1 && !(symmetric && w[0] == 1) ? blocks : n / 2 * 2;
-        inOrder(s, d, 0, blocks, cn);
+        inOrder(s, d, 0, blocks, cn, symmetric);
         inPairs(s, d, blocks, pairs, cn);
-        inOrder(s, d, pairs, n, cn);
+        inOrder(s, d, pairs, n, cn, true);
     }
 
 private:
-    // From the centre outwards.
-    void inOrder(const float* s, float* d, ptrdiff_t begin, ptrdiff_t end, int cn) const {
+    // From the centre outwards. Where a centre of weight 0 is left out, it may be infinite.
+    void inOrder(const float* s, float* d, ptrdiff_t begin, ptrdiff_t end, int cn, bool withCentre) const {
         alongRow<float>(begin, end, [&](auto lane, ptrdiff_t i) KX_INLINED {
             using V = decltype(lane);
-            V sum = all<V>(w[0]) * get<V>(s + i);
+            V sum = withCentre ? all<V>(w[0]) * get<V>(s + i) : all<V>(-0.f);
             for (int j = 1; j <= ksize / 2; j++) {
                 const V a = get<V>(s + i + j * cn), b = get<V>(s + i - j * cn);
                 sum = mulAdd(all<V>(w[j]), symmetric ? a + b : a - b, sum);
