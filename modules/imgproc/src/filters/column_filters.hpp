@@ -150,12 +150,12 @@ private:
 // bits. As the general filter does, it cuts blocks of 8 off and rounds the rest.
 class ByteAverageFilter : public BaseColumnFilter {
 public:
-    static constexpr short lowered = -32768;
+    static constexpr ushort lowered = 0x8000;  // rows are made of numbers that may wrap
 
     ByteAverageFilter(const Mat& kernel, int anchor_) : taps(tapsOf<short>(kernel)) {
         ksize = static_cast<int>(taps.size());
         anchor = anchor_;
-        raise = -lowered * std::accumulate(taps.begin(), taps.end(), 0);
+        raise = lowered * std::accumulate(taps.begin(), taps.end(), 0);
     }
 
     void operator()(const uchar** src, uchar* dst, int dststep, int dstcount, int width) override {

@@ -273,8 +273,8 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
         const double rowSum = sum(rowTaps)[0], columnSum = sum(columnTaps)[0];
         if (delta == 0 && std::abs(rowSum - 256) <= 1 && std::abs(columnSum - 256) <= 4)
             return engine(KX_16S,
-                          std::make_shared<RowFilter<uchar, short>>(converted(rowTaps, KX_16S), anchor.x, rtype,
-                                                                    ByteAverageFilter::lowered),
+                          std::make_shared<RowFilter<uchar, ushort>>(converted(rowTaps, KX_16U), anchor.x, rtype,
+                                                                     ByteAverageFilter::lowered),
                           std::make_shared<ByteAverageFilter>(converted(columnTaps, KX_16S), anchor.y));
         if (std::abs(rowSum - 256) <= 4 && std::abs(columnSum - 256) <= 4) {
             rowKernel = rowTaps;
@@ -285,8 +285,9 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
         }
     } else if (sdepth == KX_8U && ddepth == KX_16S && rtype & anySymmetry && ctype & anySymmetry &&
                rtype & ctype & KERNEL_INTEGER_VALUED) {
-        const double rowReach = 255 * norm(rowKernel, NORM_L1), reach = rowReach * norm(columnKernel, NORM_L1);
-        if (delta == std::rint(delta) && std::max(rowReach, reach + std::abs(delta)) <= SHRT_MAX)
+        // Of the sums, and of two values of a column together.
+        const double reach = 255 * norm(rowKernel, NORM_L1) * std::max(norm(columnKernel, NORM_L1), 2.);
+        if (delta == std::rint(delta) && reach + std::abs(delta) <= SHRT_MAX)
             return engine(KX_16S,
                           std::make_shared<RowFilter<uchar, short>>(converted(rowKernel, KX_16S), anchor.x, rtype),
                           std::make_shared<ColumnFilter<short, short, Cast<short, short>>>(
