@@ -1,4 +1,4 @@
-#include <chrono>
+#include <ctime>
 
 #include "kestrix2/core/legacy.hpp"
 #include "kestrix2/imgproc/drawing.hpp"
@@ -282,7 +282,7 @@ TEST(Polygons, AreTheirOutlineAndWhatIsInside) {
 TEST(Drawing, FarOutsideCostsNothing) {
     constexpr int far = 2000000000;
     const Size size(50, 40);
-    const auto begin = std::chrono::steady_clock::now();
+    const std::clock_t begin = std::clock();
     const Mat whole(size, KX_8U, white);
     const std::vector<std::vector<Point>> triangle = {{{-far, -far}, {far, -far}, {0, far}}};
     EXPECT_TRUE(same(drawn(size, [&](Mat& m) { fillPoly(m, triangle, white); }), whole));
@@ -291,7 +291,7 @@ TEST(Drawing, FarOutsideCostsNothing) {
     EXPECT_TRUE(same(drawn(size, [&](Mat& m) { circle(m, {0, 0}, far, white, FILLED); }), whole));
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { circle(m, {far + 7, 20}, far, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { line(m, {-far, -far}, {far, far}, white); })), 40);
-    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(1));
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 TEST(Drawing, UsesTheColourInEveryType) {
