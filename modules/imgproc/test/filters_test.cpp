@@ -124,8 +124,9 @@ TEST(Filters, Derivatives) {
     getDerivKernels(x, y, 1, 0, 3, true);
     EXPECT_TRUE(same(x, Mat_<float>{{-0.5}, {0}, {0.5}}));
     EXPECT_TRUE(same(y, Mat_<float>{{0.25}, {0.5}, {0.25}}));
+    x.create(1, 7, KX_32F);  // a row stays one
     getDerivKernels(x, y, 2, 1, 7);
-    EXPECT_TRUE(same(x, Mat_<float>{{1}, {2}, {-1}, {-4}, {-1}, {2}, {1}}));
+    EXPECT_TRUE(same(x, Mat_<float>{{1, 2, -1, -4, -1, 2, 1}}));
     EXPECT_TRUE(same(y, Mat_<float>{{-1}, {-4}, {-5}, {0}, {5}, {4}, {1}}));
 
     // What stands in the middle of a difference doesn't count.

@@ -21,8 +21,11 @@ std::vector<int> sobelTaps(int size, int order) {
     return taps;
 }
 
+// A column, or a row if the caller has one.
 void putKernel(const std::vector<int>& taps, double scale, int ktype, OutputArray kernel) {
-    Mat(taps).reshape(1, static_cast<int>(taps.size())).convertTo(kernel, ktype, scale);
+    kernel.create(static_cast<int>(taps.size()), 1, ktype, -1, true);
+    const Mat result = kernel.getMat();
+    Mat(taps).reshape(1, result.rows).convertTo(result, ktype, scale);
 }
 
 void getSobelKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize, bool normalize, int ktype) {
