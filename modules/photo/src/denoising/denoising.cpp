@@ -65,6 +65,7 @@ void fastNlMeansDenoising(InputArray _src, OutputArray _dst, const std::vector<f
     KX_Assert(!_src.empty());
     const int hn = static_cast<int>(h.size()), cn = _src.channels();
     KX_Assert(hn == 1 || hn == cn);
+    KX_Assert(_src.dims() <= 2);
     const Mat src = _src.getMat();
     _dst.create(src.size(), src.type());
     Mat dst = _dst.getMat();
@@ -89,6 +90,7 @@ void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray _dst, int
     const Mat& first = images[0];
     const int hn = static_cast<int>(h.size()), cn = first.channels();
     KX_Assert(hn == 1 || hn == cn);
+    KX_Assert(first.dims <= 2 && !first.empty());
     _dst.create(first.size(), first.type());
     Mat dst = _dst.getMat();
     checkFormat(__func__, first.depth(), normType);

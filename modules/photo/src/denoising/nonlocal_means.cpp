@@ -78,9 +78,18 @@ struct Planes {
     }
 };
 
+// Pixels p and those of a frame at p + (dy, dx). With `pairs` these gain the pixel at p as well, and p goes through all
+// places where one of the two lies in the tile.
+struct Offset {
+    const Planes& frame;
+    int dy, dx;
+    bool pairs;
+    int top, left, width;
+};
+
 // Distances are summed in lanes of 16 bits that stop at their largest value, where that has no weight any more, else in
-// lanes of 32 bits.
-template <class T, class Lane, bool squared, int knownSide>
+// lanes of 32 bits. For the usual side of patches the loops have a constant length.
+template <class T, class Lane, bool squared, int usualSide>
 class Denoiser {
     using Sum = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
     using Distances = simd::Vec<Lane>;
@@ -88,141 +97,148 @@ class Denoiser {
     static constexpr bool running = sizeof(Lane) == 4;  // saturated terms can't be taken away again
 
 public:
-    Denoiser(const std::vector<Planes>& frames, size_t reference, int channels, int patch, int search,
-             const WeightTable& table)
+    Denoiser(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table,
+             Mat& dst)
         : frames_(frames),
           reference_(frames[reference]),
-          channels_(channels),
+          dst_(dst),
+          channels_(dst.channels()),
+          strengths_(static_cast<int>(table.ofStrength.size())),
           patch_(patch),
           search_(search),
-          side_(2 * patch + 1),
-          table_(table),
-          strengths_(static_cast<int>(table.ofStrength.size())),
-          pitch_(tileCols + 2 * search + overrun),
+          shift_(table.shift),
+          bins_(table.size),
+          tile_(0, 0, std::min(dst.cols, tileCols), std::min(dst.rows, tileRows)),
+          pitch_(tile_.width + 2 * search + overrun),
+          planeSize_((tile_.height + 2 * search) * pitch_),
           row_(pitch_ + 2 * patch),
-          rows_(side_ * pitch_),
-          columns_(running ? pitch_ : 0),
+          rows_(side() * pitch_),
+          patches_(pitch_),
           near_(pitch_),
-          sums_(planeSize() * channels_),
-          totals_(planeSize() * strengths_) {
+          sums_(planeSize_ * channels_),
+          totals_(planeSize_ * strengths_) {
         for (const auto& weights : table.ofStrength) weights_.insert(weights_.end(), weights.begin(), weights.end());
     }
 
-    void run(Mat& dst) {
-        for (int y = 0; y < dst.rows; y += tileRows)
-            for (int x = 0; x < dst.cols; x += tileCols) {
-                tile_ = Rect(x, y, std::min(tileCols, dst.cols - x), std::min(tileRows, dst.rows - y));
+    void run() {
+        const Size size = tile_.size();
+        for (int y = 0; y < dst_.rows; y += size.height)
+            for (int x = 0; x < dst_.cols; x += size.width) {
+                tile_ = Rect(x, y, std::min(size.width, dst_.cols - x), std::min(size.height, dst_.rows - y));
                 std::fill(sums_.begin(), sums_.end(), 0);
                 std::fill(totals_.begin(), totals_.end(), 0);
-                for (const Planes& frame : frames_) {
-                    const bool pairs = &frame == &reference_;
-                    for (int dy = pairs ? 0 : -search_; dy <= search_; dy++)
-                        for (int dx = pairs && dy == 0 ? 0 : -search_; dx <= search_; dx++)
-                            addOffset(frame, dy, dx, pairs && (dy != 0 || dx != 0));
-                }
-                write(dst);
+                for (const Planes& frame : frames_) addFrame(frame);
+                writeTile();
             }
     }
 
 private:
-    // The pixels p of the tile and the ones of `frame` at p + (dy, dx). With `pairs` p + (dy, dx) gains p as well, so p
-    // goes through all places where one of the two lies in the tile.
-    void addOffset(const Planes& frame, int dy, int dx, bool pairs) {
-        const int left = tile_.x - (pairs ? std::max(dx, 0) : 0), top = tile_.y - (pairs ? dy : 0);
-        const int width = tile_.x + tile_.width + (pairs ? std::max(-dx, 0) : 0) - left;
+    void addFrame(const Planes& frame) {
+        const bool same = &frame == &reference_;
+        for (int dy = same ? 0 : -search_; dy <= search_; dy++)
+            for (int dx = same && dy == 0 ? 0 : -search_; dx <= search_; dx++)
+                if (same && (dy != 0 || dx != 0))
+                    addOffset(
+                        {frame, dy, dx, true, tile_.y - dy, tile_.x - std::max(dx, 0), tile_.width + std::abs(dx)});
+                else
+                    addOffset({frame, dy, dx, false, tile_.y, tile_.x, tile_.width});
+    }
+
+    void addOffset(const Offset& offset) {
         std::fill(rows_.begin(), rows_.end(), 0);
-        std::fill(columns_.begin(), columns_.end(), 0);
+        std::fill(patches_.begin(), patches_.end(), 0);
         int oldest = 0;
-        for (int y = top - patch_; y < tile_.y + tile_.height + patch_; y++) {
-            measureRow(frame, y, left, dy, dx, width, rows_.data() + oldest * pitch_);
-            oldest = oldest + 1 < side_ ? oldest + 1 : 0;
-            if (y >= top + patch_) addRow(frame, y - patch_, left, dy, dx, width, pairs);
+        for (int y = offset.top - patch_; y < tile_.y + tile_.height + patch_; y++) {
+            measureRow(offset, y, rows_.data() + oldest * pitch_);
+            oldest = oldest + 1 < side() ? oldest + 1 : 0;
+            if (y >= offset.top + patch_) addPixels(offset, y - patch_, findWeights(offset.width));
         }
     }
 
-    // The sums over as many neighbours in a row as a patch is wide.
-    void measureRow(const Planes& frame, int y, int left, int dy, int dx, int width, Lane* sums) {
-        const T *const a = reference_.at<T>(y, left - patch_), *const b = frame.at<T>(y + dy, left - patch_ + dx);
+    // The distances in row y, summed over as many neighbours as a patch is wide. They replace those of the row that
+    // leaves the patches.
+    void measureRow(const Offset& offset, int y, Lane* sums) {
+        const T* const a = reference_.at<T>(y, offset.left - patch_);
+        const T* const b = offset.frame.at<T>(y + offset.dy, offset.left - patch_ + offset.dx);
         const size_t plane = reference_.size / sizeof(T);
-        const int side = knownSide ? knownSide : side_, channels = channels_;
-        Lane *const row = row_.data(), *const columns = columns_.data();
-        for (int x = 0; x < width + side - 1; x += Distances::lanes) {
+        const int n = side(), channels = channels_, width = offset.width;
+        Lane *const row = row_.data(), *const patches = patches_.data();
+        for (int x = 0; x < width + n - 1; x += Distances::lanes) {
             Distances distance = between(a + x, b + x);
             for (int c = 1; c < channels; c++) distance = plus(distance, between(a + c * plane + x, b + c * plane + x));
             store(row + x, distance);
         }
         for (int x = 0; x < width; x += Distances::lanes) {
             Distances sum = load<Distances>(row + x);
-            for (int i = 1; i < side; i++) sum = plus(sum, load<Distances>(row + x + i));
-            if constexpr (running) store(columns + x, load<Distances>(columns + x) + sum - load<Distances>(sums + x));
+            for (int i = 1; i < n; i++) sum = plus(sum, load<Distances>(row + x + i));
+            if constexpr (running) store(patches + x, load<Distances>(patches + x) + sum - load<Distances>(sums + x));
             store(sums + x, sum);
         }
     }
 
-    // Adds up the rows of patches around y, and where they have a weight, the pixels.
-    void addRow(const Planes& frame, int y, int left, int dy, int dx, int width, bool pairs) {
-        const Distances last = splat<Distances>(static_cast<Lane>(table_.size - 1));
-        const Distances behind = splat<Distances>(static_cast<Lane>(table_.size));
-        const Lane* const rows = running ? columns_.data() : rows_.data();
-        const int side = knownSide ? knownSide : side_, shift = table_.shift, channels = channels_,
-                  strengths = strengths_;
-        const size_t pitch = pitch_, pixelPlane = reference_.size / sizeof(T), plane = planeSize();
-        const ptrdiff_t place = (y - tile_.y + search_) * pitch + (left - tile_.x + search_), step = dy * pitch + dx;
-        Sum *const sums = sums_.data() + place, *const totals = totals_.data() + place;
-        const T *const here = reference_.at<T>(y, left), *const there = frame.at<T>(y + dy, left + dx);
-        const Sum* const weights = weights_.data();
+    // Puts the places of the weights into row_. The result is the number of vectors that have any, listed in near_: a
+    // list, as branches on noise are often mispredicted.
+    int findWeights(int width) {
+        const Distances last = splat<Distances>(static_cast<Lane>(bins_ - 1));
+        const Distances behind = splat<Distances>(static_cast<Lane>(bins_));
+        const int n = side(), shift = shift_;
+        const size_t pitch = pitch_;
+        const Lane *const patches = patches_.data(), *const rows = rows_.data();
         Lane* const row = row_.data();
         int *const near = near_.data(), count = 0;
         for (int x = 0; x < width; x += Distances::lanes) {
-            Distances distance = load<Distances>(rows + x);
+            Distances distance = load<Distances>((running ? patches : rows) + x);
             if constexpr (!running)
-                for (int i = 1; i < side; i++) distance = plus(distance, load<Distances>(rows + i * pitch + x));
+                for (int i = 1; i < n; i++) distance = plus(distance, load<Distances>(rows + i * pitch + x));
             const Distances bin = distance >> shift;
             store(row + x, min(bin, behind));
             near[count] = x;
             count += any(bin <= last);
         }
-        for (int k = 0; k < count; k++) {
-            const int x = near[k];
-            const Lane* const bins = row + x;
-            for (int i = 0; i < Distances::lanes; i += Sums::lanes) {
+        return count;
+    }
+
+    void addPixels(const Offset& offset, int y, int count) {
+        const size_t pixelPlane = reference_.size / sizeof(T), plane = planeSize_;
+        const size_t place = (y - tile_.y + search_) * pitch_ + (offset.left - tile_.x + search_);
+        const ptrdiff_t step = offset.dy * ptrdiff_t(pitch_) + offset.dx;
+        const T* const here = reference_.at<T>(y, offset.left);
+        const T* const there = offset.frame.at<T>(y + offset.dy, offset.left + offset.dx);
+        Sum *const sums = sums_.data() + place, *const totals = totals_.data() + place;
+        const Sum* const weights = weights_.data();
+        const Lane* const row = row_.data();
+        const int* const near = near_.data();
+        const int channels = channels_, strengths = strengths_, bins = bins_;
+        const bool pairs = offset.pairs;
+        for (int k = 0; k < count; k++)
+            for (int x = near[k]; x < near[k] + Distances::lanes; x += Sums::lanes) {
                 Sums weight;
                 for (int c = 0; c < channels; c++) {
                     if (c < strengths) {
-                        const Sum* const table = weights + c * (table_.size + 1);
-                        weight = gather<Sums>([&](int k) { return table + bins[i + k]; });
-                        add(totals + c * plane + x + i, weight);
-                        if (pairs) add(totals + c * plane + x + i + step, weight);
+                        const Sum* const table = weights + c * (bins + 1);
+                        weight = gather<Sums>([=](int i) { return table + row[x + i]; });
+                        add(totals + c * plane + x, weight);
+                        if (pairs) add(totals + c * plane + x + step, weight);
                     }
-                    add(sums + c * plane + x + i, times(weight, there + c * pixelPlane + x + i));
-                    if (pairs) add(sums + c * plane + x + i + step, times(weight, here + c * pixelPlane + x + i));
+                    add(sums + c * plane + x, times(weight, there + c * pixelPlane + x));
+                    if (pairs) add(sums + c * plane + x + step, times(weight, here + c * pixelPlane + x));
                 }
             }
-        }
     }
 
-    KX_SIMD_INLINE static void add(Sum* p, Sums v) { store(p, load<Sums>(p) + v); }
-    KX_SIMD_INLINE static Sums times(Sums weight, const T* pixels) {
-        const Sums v = loadAs<Sums>(pixels);
-        if constexpr (sizeof(Sum) == 8)
-            return mulLow(weight, v);
-        else
-            return weight * v;
-    }
-
-    size_t planeSize() const { return (tileRows + 2 * search_) * pitch_; }
-
-    void write(Mat& dst) {
+    void writeTile() {
         for (int y = 0; y < tile_.height; y++)
             for (int c = 0; c < channels_; c++) {
-                const size_t plane = planeSize(), place = (y + search_) * pitch_ + search_;
-                const Sum* const total = totals_.data() + (strengths_ == 1 ? 0 : c) * plane + place;
-                const Sum* const sum = sums_.data() + c * plane + place;
-                T* const out = dst.ptr<T>(tile_.y + y) + tile_.x * channels_ + c;
+                const size_t place = (y + search_) * pitch_ + search_;
+                const Sum* const total = totals_.data() + (strengths_ == 1 ? 0 : c) * planeSize_ + place;
+                const Sum* const sum = sums_.data() + c * planeSize_ + place;
+                T* const out = dst_.ptr<T>(tile_.y + y) + tile_.x * channels_ + c;
                 for (int x = 0; x < tile_.width; x++)  // a pixel has its own weight at least
                     out[x * channels_] = static_cast<T>((sum[x] + total[x] / 2) / total[x]);
             }
     }
+
+    int side() const { return usualSide ? usualSide : 2 * patch_ + 1; }
 
     KX_SIMD_INLINE static Distances plus(Distances a, Distances b) {
         if constexpr (running)
@@ -240,25 +256,33 @@ private:
             return as<Distances>(squared ? difference * difference : abs(difference));
         }
     }
+    KX_SIMD_INLINE static void add(Sum* p, Sums v) { store(p, load<Sums>(p) + v); }
+    KX_SIMD_INLINE static Sums times(Sums weight, const T* pixels) {
+        if constexpr (sizeof(Sum) == 8)
+            return mulLow(weight, loadAs<Sums>(pixels));
+        else
+            return weight * loadAs<Sums>(pixels);
+    }
 
     const std::vector<Planes>& frames_;
     const Planes& reference_;
-    const int channels_, patch_, search_, side_;  // patch and search window reach so far from their centres
-    const WeightTable& table_;
-    const int strengths_;
-    std::vector<Sum> weights_;  // the table
-    const size_t pitch_;
+    Mat& dst_;
+    const int channels_, strengths_;
+    const int patch_, search_;  // how far patches and the search window reach from their centres
+    const int shift_, bins_;
+    std::vector<Sum> weights_;  // for each strength, by bin
     Rect tile_;
-    std::vector<Lane> row_, rows_, columns_;  // distances of pixels, of rows of patches, and of patches
-    std::vector<int> near_;                   // where pixels with a weight are
-    std::vector<Sum> sums_, totals_;          // of weighted pixels and of weights, for the tile and what lies around it
+    const size_t pitch_, planeSize_;          // of the sums, which have room for what lies around the tile
+    std::vector<Lane> row_, rows_, patches_;  // distances of pixels, of the rows of patches, and of patches
+    std::vector<int> near_;
+    std::vector<Sum> sums_, totals_;  // of weighted pixels and of weights
 };
 
 template <class T, bool squared>
 void run(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table,
          Mat& dst) {
     const auto run = [&]<class Lane, int side>() {
-        Denoiser<T, Lane, squared, side>(frames, reference, dst.channels(), patch, search, table).run(dst);
+        Denoiser<T, Lane, squared, side>(frames, reference, patch, search, table, dst).run();
     };
     const bool narrow = int64_t(table.size) << table.shift <= std::numeric_limits<uint16_t>::max();
     if (patch == 3)
