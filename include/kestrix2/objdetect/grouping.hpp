@@ -25,4 +25,8 @@ KX_API void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, dou
 KX_API void groupRectangles_meanshift(std::vector<Rect>& rectList, std::vector<double>& foundWeights,
                                       std::vector<double>& foundScales, double detectThreshold, Size winDetSize);
 
+// Cuts rectangles at the borders of an image of this size and drops those outside, with their entries in `a` and `b`,
+// which may be null.
+KX_API void clipObjects(Size size, std::vector<Rect>& objects, std::vector<int>* a, std::vector<double>* b);
+
 }  // namespace kx

@@ -1,7 +1,6 @@
 // The window of a cascade is moved over ever smaller copies of the image.
 #include <climits>
 
-#include "core/src/arrays/output.hpp"
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/color.hpp"
@@ -346,23 +345,6 @@ private:
 };
 
 }  // namespace
-
-void clipObjects(Size size, std::vector<Rect>& objects, std::vector<int>* a, std::vector<double>* b) {
-    KX_Assert(!a || a->size() == objects.size());
-    KX_Assert(!b || b->size() == objects.size());
-    size_t kept = 0;
-    for (size_t i = 0; i < objects.size(); i++) {
-        const Rect clipped = objects[i] & Rect(Point(), size);
-        if (clipped.empty()) continue;
-        objects[kept] = clipped;
-        if (a) (*a)[kept] = (*a)[i];
-        if (b) (*b)[kept] = (*b)[i];
-        kept++;
-    }
-    objects.resize(kept);
-    if (a) a->resize(kept);
-    if (b) b->resize(kept);
-}
 
 Ptr<BaseCascadeClassifier::MaskGenerator> createFaceDetectionMaskGenerator() { return nullptr; }
 

@@ -65,7 +65,7 @@ void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, double eps
         return;
     }
     const bool byLevel = weights && levelWeights && !weights->empty() && !levelWeights->empty();
-    KX_Assert(!byLevel || (weights->size() >= rectList.size() && levelWeights->size() >= rectList.size()));
+    if (byLevel) KX_Assert(weights->size() >= rectList.size() && levelWeights->size() >= rectList.size());
 
     const std::vector<int> labels = partition(rectList, eps);
     std::vector<Group> groups(*std::max_element(labels.begin(), labels.end()) + 1);
@@ -199,6 +199,24 @@ void groupRectangles_meanshift(std::vector<Rect>& rectList, std::vector<double>&
         rectList.emplace_back(kxTrunc(p.x - width / 2), kxTrunc(p.y - height / 2), width, height);
         foundWeights.push_back(weight);
     }
+}
+
+void clipObjects(Size size, std::vector<Rect>& objects, std::vector<int>* a, std::vector<double>* b) {
+    const size_t n = objects.size();
+    if (a) KX_Assert(a->size() == n);
+    if (b) KX_Assert(b->size() == n);
+    size_t kept = 0;
+    for (size_t i = 0; i < n; i++) {
+        const Rect clipped = objects[i] & Rect(Point(), size);
+        if (clipped.empty()) continue;
+        objects[kept] = clipped;
+        if (a) (*a)[kept] = (*a)[i];
+        if (b) (*b)[kept] = (*b)[i];
+        kept++;
+    }
+    objects.resize(kept);
+    if (a) a->resize(kept);
+    if (b) b->resize(kept);
 }
 
 }  // namespace kx

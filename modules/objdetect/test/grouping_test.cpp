@@ -1,0 +1,88 @@
+#include <cmath>
+
+#include "kestrix2/objdetect/grouping.hpp"
+#include "test.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+std::vector<Rect> times(int n, const Rect& r) { return std::vector<Rect>(n, r); }
+std::vector<Rect> operator+(std::vector<Rect> a, const std::vector<Rect>& b) {
+    a.insert(a.end(), b.begin(), b.end());
+    return a;
+}
+
+}  // namespace
+
+TEST(Grouping, similar_rectangles_become_one) {
+    const Rect big(0, 0, 100, 100), small(30, 30, 20, 20);
+    const struct {
+        std::vector<Rect> rects;
+        int threshold;
+        double eps;
+        std::vector<Rect> groups;
+        std::vector<int> counts;
+    } cases[] = {
+        {{{1, 2, 3, 4}, {1, 2, 3, 4}}, 0, 0.2, {{1, 2, 3, 4}, {1, 2, 3, 4}}, {1, 1}},
+        {{}, 1, 0.2, {}, {}},
+        {{big}, 1, 0.2, {}, {}},
+        {{{10, 0, 40, 40}, {11, 0, 40, 40}, {11, 0, 40, 40}}, 1, 0.2, {{11, 0, 40, 40}}, {3}},
+        {{{0, 0, 50, 50}, {20, 0, 50, 50}, {10, 0, 50, 50}}, 1, 0.2, {{10, 0, 50, 50}}, {3}},  // a chain
+        {{{0, 0, 50, 50}, {1, 0, 50, 50}, {1, 0, 50, 50}}, 1, 0, {{1, 0, 50, 50}}, {2}},
+        {times(2, small) + times(3, big), 1, 0.2, {big}, {3}},
+        {times(3, small) + times(3, big), 1, 0.2, {small, big}, {3, 3}},
+        {times(4, small) + times(5, big), 1, 0.2, {big}, {5}},
+        {times(4, small) + times(4, big), 1, 0.2, {small, big}, {4, 4}},
+    };
+    for (const auto& c : cases) {
+        std::vector<Rect> rects = c.rects;
+        std::vector<int> counts;
+        groupRectangles(rects, counts, c.threshold, c.eps);
+        EXPECT_EQ(rects, c.groups);
+        EXPECT_EQ(counts, c.counts);
+    }
+}
+
+TEST(Grouping, levels) {
+    std::vector<Rect> rects = times(3, {0, 0, 9, 9});
+    std::vector<int> levels{1, 3, 3};
+    std::vector<double> weights{0.5, 0.2, 0.7};
+    groupRectangles(rects, levels, weights, 1);
+    EXPECT_EQ(levels, std::vector<int>{3});
+    EXPECT_EQ(weights, std::vector<double>{0.7});
+    rects = times(3, {0, 0, 9, 9});
+    EXPECT_ERROR(-215, "weights->size() >= rectList.size() && levelWeights->size() >= rectList.size()",
+                 groupRectangles(rects, levels, weights, 1));
+    EXPECT_EQ(rects.size(), 3u);
+}
+
+TEST(Grouping, by_density) {
+    std::vector<Rect> rects{{100, 100, 64, 128}, {100, 100, 64, 128}, {400, 100, 64, 128}};
+    std::vector<double> weights{2, 2, 1}, scales{1, 1, 1};
+    const double unit = 1 / std::sqrt(8 + 16 + std::log(1.3));
+    std::vector<Rect> some = rects;
+    std::vector<double> someWeights = weights;
+    groupRectangles_meanshift(rects, weights, scales, 0, {64, 128});
+    EXPECT_EQ(rects, (std::vector<Rect>{{100, 100, 64, 128}, {400, 100, 64, 128}}));
+    ASSERT_EQ(weights.size(), 2u);
+    EXPECT_NEAR(weights[0], 4 * unit, 1e-12);
+    EXPECT_NEAR(weights[1], unit, 1e-12);
+    groupRectangles_meanshift(some, someWeights, scales, 2 * unit, {64, 128});
+    EXPECT_EQ(some, (std::vector<Rect>{{100, 100, 64, 128}}));
+    someWeights.clear();
+    EXPECT_ERROR(-215, "foundWeights.size() >= n && foundScales.size() >= n",
+                 groupRectangles_meanshift(some, someWeights, scales, 0, {64, 128}));
+}
+
+TEST(Grouping, clipping) {
+    std::vector<Rect> rects{{-5, 2, 10, 4}, {20, 0, 5, 5}, {15, 8, 10, 10}};
+    std::vector<int> a{1, 2, 3};
+    std::vector<double> b{1, 2, 3}, wrong{1};
+    EXPECT_ERROR(-215, "b->size() == n", clipObjects({20, 10}, rects, &a, &wrong));
+    clipObjects({20, 10}, rects, &a, &b);
+    EXPECT_EQ(rects, (std::vector<Rect>{{0, 2, 5, 4}, {15, 8, 5, 2}}));
+    EXPECT_EQ(a, (std::vector<int>{1, 3}));
+    EXPECT_EQ(b, (std::vector<double>{1, 3}));
+}
