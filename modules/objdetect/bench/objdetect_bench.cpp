@@ -18,7 +18,7 @@ BENCH(cascade) {
     cascade.window = {24, 24};
     RNG random(7);
     for (int stage = 0; stage < 12; stage++) {
-        test::TestCascade::Stage s{0, {}};
+        test::TestCascade::Stage s{float(stage + 1), {}};
         for (int i = 0; i < 3 * (stage + 1); i++) {
             const int x = random.uniform(0, 12), y = random.uniform(0, 12), w = random.uniform(2, 7),
                       h = random.uniform(4, 12);
