@@ -108,6 +108,10 @@ TEST(Exposures, Refusals) {
     EXPECT_ERROR(-215, "images[0].depth() == KX_8U", merging->process(std::vector<Mat>{Mat(4, 4, KX_16U)}, dst, one));
     EXPECT_ERROR(-215, "log_response.rows == LDR_SIZE && log_response.cols == 1 && log_response.channels() == channels",
                  merging->process(two, dst, both, response));
+    EXPECT_ERROR(-215,
+                 "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
+                 "(depth == KX_8U || depth == KX_8S)",
+                 createMergeRobertson()->process(std::vector<Mat>{Mat(4, 4, KX_8U)}, dst, one));
     EXPECT_ERROR(-215, "channels == 1 || channels == 3",
                  createMergeMertens()->process(std::vector<Mat>{Mat(4, 4, KX_8UC2)}, dst));
     EXPECT_ERROR(-215, "times.type() == KX_32FC1",

@@ -29,5 +29,5 @@ public:
     kx::Mat lower_bound, upper_bound;  // of the window of each pixel, counted from 1
 };
 
-// What ends the rows of coordinates: infinity.
+// Infinity, for steps of your own: no coordinate is greater.
 extern KX_API double myinf;

@@ -117,7 +117,10 @@ public:
         if (response.empty()) response = linearResponse(cn) / 128;
         KX_Check(response.rows == levels && response.cols == 1 && response.channels() == cn,
                  "response.rows == LDR_SIZE && response.cols == 1 && response.channels() == channels");
-        KX_Check(cn == 3, "channels == 3");
+        // The weights are a table for three channels.
+        KX_RequireIn("LUT", cn == 3, Error::AssertionFailed,
+                     "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
+                     "(depth == KX_8U || depth == KX_8S)");
         response.convertTo(response, KX_32F);
         const Mat dst = createRadiance(_dst, exposures.images);
 
