@@ -107,7 +107,7 @@ TEST(Histogram, Accumulates) {
     calcHist(std::vector{image}, {}, noArray(), hist, {8}, {0, 8}, true);
     EXPECT_EQ(hist.ptr<float>(), memory);
     EXPECT_TRUE(same(hist, Mat_<float>({2, 2, 2, 18, 2, 2, 2, 2})));
-    Mat other(9, 1, KX_32F, Scalar(2.5));  // doesn't fit
+    Mat other(2, 4, KX_32F, Scalar(2.5));  // doesn't fit, and its memory is free for the one that does
     calcHist(std::vector{image}, {}, noArray(), other, {8}, {0, 8}, true);
     EXPECT_EQ(sum(other)[0], 16);
 
@@ -167,6 +167,10 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
     EXPECT_ERROR(-215, "ranges[i]", count(image, nullptr, &none, false));
     EXPECT_ERROR(-5, "Either ranges, either uniform ranges should be provided", count(bytes, nullptr, nullptr, false));
     EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
+    EXPECT_ERROR(-215, "list.size() == images.total()", calcHist(bytes, {0}, noArray(), hist, {4}, {0, 4}));
+    EXPECT_ERROR(-215, "list.size() == images.total()", calcBackProject(bytes, {0}, Mat(4, 1, KX_32F), hist, {0, 4}));
+    EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes",
+                 calcHist(std::vector{bytes}, std::vector(33, 0), noArray(), hist, std::vector(33, 1), {}));
     EXPECT_EQ(hist.type(), KX_8U);
 }
 

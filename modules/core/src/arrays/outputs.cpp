@@ -20,6 +20,7 @@ Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs
         if (held.data && held.type() == type && held.dims == dims && std::equal(_sizes, _sizes + dims, held.size.p))
             return held;
     }
+    KX_Check(dims <= KX_MAX_DIM, "0 <= d && d <= KX_MAX_DIM && _sizes");
     int sizes[KX_MAX_DIM];  // an input may lose those of its own
     std::copy(_sizes, _sizes + dims, sizes);
     saveFromRelease(out, dims, sizes, type, inputs);

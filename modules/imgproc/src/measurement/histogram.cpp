@@ -59,7 +59,7 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     BinFinder finder(images, nimages, channels, {dims, histSize, ranges, uniform}, __func__);
     finder.requireMask(mask);
 
-    const uchar* const before = accumulate && !_hist.empty() ? _hist.getMat().data : nullptr;
+    const Mat before = accumulate ? _hist.getMat() : Mat();  // held, so that a new histogram can't take its place
     std::vector<int> sizes(histSize, histSize + dims);
     if (dims == 1) sizes.push_back(1);
     std::vector<Mat*> inputs = finder.inputs();
@@ -69,7 +69,7 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     // Floats can't count beyond 2^24: the same memory holds integers until all is done.
     if (hist.empty()) return;
     Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
-    if (before == hist.data)
+    if (before.data == hist.data && before.total() == hist.total())
         hist.convertTo(counts, KX_32S);
     else
         hist = Scalar();
@@ -112,6 +112,7 @@ void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, Input
     KX_Check(csz == 0 || csz == histSize.size(), "csz == 0 || csz == dims");
     std::vector<Mat> list;
     images.getMatVector(list);
+    KX_Assert(list.size() == images.total());  // a single array is no list
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
     calcHist(list.data(), nimages, csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),
