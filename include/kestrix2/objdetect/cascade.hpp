@@ -44,7 +44,8 @@ public:
     ~CascadeClassifier();
 
     bool empty() const;
-    // From a file, or from a node of one. False if it holds no valid cascade; the classifier is empty then.
+    // From a file, or from a node of a storage; see storage_text.hpp for the text formats, without which files hold
+    // nothing. False if there is no valid cascade; the classifier is empty then.
     bool load(const std::string& filename);
     bool read(const FileNode& node);
 
