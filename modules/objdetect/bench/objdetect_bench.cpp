@@ -1,8 +1,8 @@
 #include <algorithm>
 
 #include "bench.hpp"
-#include "objdetect/test/cascades.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
+#include "objdetect/test/cascades.hpp"
 
 using namespace kx;
 using namespace kx::bench;
@@ -31,6 +31,7 @@ BENCH(cascade) {
     CascadeClassifier classifier = cascade.classifier();
     std::vector<Rect> found;
     measure("cascade: 640 x 480, all scales", copyOf(image), [&] { classifier.detectMultiScale(image, found); });
-    measure("cascade: one scale", copyOf(image),
-            [&] { classifier.detectMultiScale(image, found, 1.1, 3, 0, {}, {24, 24}); });
+    measure("cascade: one scale", copyOf(image), [&] {
+        classifier.detectMultiScale(image, found, 1.1, 3, 0, {}, {24, 24});
+    });
 }

@@ -49,28 +49,49 @@ public:
     }
 
     void write(FileStorage& fs) const {
-        fs << "cascade" << "{:kestrix-cascade-classifier";
-        fs << "stageType" << "BOOST" << "featureType" << "HAAR";
+        fs << "cascade"
+           << "{:kestrix-cascade-classifier";
+        fs << "stageType"
+           << "BOOST"
+           << "featureType"
+           << "HAAR";
         fs << "height" << height << "width" << width;
-        fs << "stageParams" << "{" << "maxWeakCount" << maxWeakCount << "}";
-        fs << "featureParams" << "{" << "maxCatCount" << 0 << "}";
+        fs << "stageParams"
+           << "{"
+           << "maxWeakCount" << maxWeakCount << "}";
+        fs << "featureParams"
+           << "{"
+           << "maxCatCount" << 0 << "}";
         fs << "stageNum" << static_cast<int>(stages.size());
-        fs << "stages" << "[";
+        fs << "stages"
+           << "[";
         for (const Stage& stage : stages) {
-            fs << "{" << "maxWeakCount" << static_cast<int>(stage.trees.size());
-            fs << "stageThreshold" << stage.threshold << "weakClassifiers" << "[";
+            fs << "{"
+               << "maxWeakCount" << static_cast<int>(stage.trees.size());
+            fs << "stageThreshold" << stage.threshold << "weakClassifiers"
+               << "[";
             for (const Tree& tree : stage.trees) {
-                fs << "{" << "internalNodes" << "[:";
+                fs << "{"
+                   << "internalNodes"
+                   << "[:";
                 for (const Node& n : tree.nodes) fs << n.left << n.right << n.featureIndex << n.threshold;
-                fs << "]" << "leafValues" << "[:";
+                fs << "]"
+                   << "leafValues"
+                   << "[:";
                 for (const float value : tree.leaves) fs << value;
-                fs << "]" << "}";
+                fs << "]"
+                   << "}";
             }
-            fs << "]" << "}";
+            fs << "]"
+               << "}";
         }
-        fs << "]" << "features" << "[";
+        fs << "]"
+           << "features"
+           << "[";
         for (const Feature& feature : features) {
-            fs << "{" << "rects" << "[";
+            fs << "{"
+               << "rects"
+               << "[";
             for (const Slot& r : feature.rects)
                 if (&r != &feature.rects[2] || std::abs(r.weight) >= FLT_EPSILON)
                     fs << "[:" << r.x << r.y << r.width << r.height << r.weight << "]";
@@ -78,7 +99,8 @@ public:
             if (feature.tilted) fs << "tilted" << 1;
             fs << "}";
         }
-        fs << "]" << "}";
+        fs << "]"
+           << "}";
     }
 
 private:

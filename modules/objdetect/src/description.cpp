@@ -62,7 +62,8 @@ bool CascadeDescription::readTree(const FileNode& tree, bool categorical) {
     if (internalNodes.empty() || leafValues.empty()) return false;
     const size_t stride = categorical ? 3 + size_t(subsetWords) : 4, count = internalNodes.size() / stride;
     if (count == 0 || internalNodes.size() % stride != 0 || leafValues.size() != count + 1) return false;
-    const int n = static_cast<int>(count), featureCount = static_cast<int>(std::max(haarFeatures.size(), blocks.size()));
+    const int n = static_cast<int>(count),
+              featureCount = static_cast<int>(std::max(haarFeatures.size(), blocks.size()));
 
     FileNodeIterator it = internalNodes.begin();
     for (int i = 0; i < n; i++) {

@@ -138,17 +138,38 @@ TEST(Cascade, errors) {
 
 TEST(Cascade, older_layout) {
     const auto feature = [](FileStorage& fs, int rects) {
-        fs << "feature" << "{" << "rects" << "[";
+        fs << "feature"
+           << "{"
+           << "rects"
+           << "[";
         for (int i = 0; i < rects; i++) fs << "[:" << i << 0 << 4 << 8 << (i ? 1. : -1.) << "]";
-        fs << "]" << "tilted" << 0 << "}" << "threshold" << 0.25;
+        fs << "]"
+           << "tilted" << 0 << "}"
+           << "threshold" << 0.25;
     };
     const auto write = [&](FileStorage& fs, int rects) {
-        fs << "old" << "{" << "size" << "[:" << 8 << 10 << "]" << "stages" << "[" << "{" << "stage_threshold" << 0.5;
-        fs << "trees" << "[" << "[" << "{";
+        fs << "old"
+           << "{"
+           << "size"
+           << "[:" << 8 << 10 << "]"
+           << "stages"
+           << "["
+           << "{"
+           << "stage_threshold" << 0.5;
+        fs << "trees"
+           << "["
+           << "["
+           << "{";
         feature(fs, 2);
-        fs << "left_val" << 1. << "right_node" << 1 << "}" << "{";
+        fs << "left_val" << 1. << "right_node" << 1 << "}"
+           << "{";
         feature(fs, rects);
-        fs << "left_val" << 0.5 << "right_val" << -1. << "}" << "]" << "]" << "}" << "]" << "}";
+        fs << "left_val" << 0.5 << "right_val" << -1. << "}"
+           << "]"
+           << "]"
+           << "}"
+           << "]"
+           << "}";
     };
     const Copy old([&](FileStorage& fs) { write(fs, 3); });
     const Copy converted([&](FileStorage& fs) {
@@ -167,8 +188,7 @@ TEST(Cascade, older_layout) {
     EXPECT_EQ(classifier.getOriginalWindowSize(), Size(10, 8));
 
     const Copy wrong([&](FileStorage& fs) { write(fs, 4); });
-    const Copy nothing(
-        [&](FileStorage& fs) { EXPECT_FALSE(haar_cvt::convert(wrong.in.getFirstTopLevelNode(), fs)); });
+    const Copy nothing([&](FileStorage& fs) { EXPECT_FALSE(haar_cvt::convert(wrong.in.getFirstTopLevelNode(), fs)); });
     EXPECT_TRUE(nothing.in["cascade"].empty());
 
     // What can't be converted leaves the target alone.

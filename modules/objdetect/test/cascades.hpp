@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "kestrix2/objdetect.hpp"
 #include "core/test/storages.hpp"
+#include "kestrix2/objdetect.hpp"
 
 namespace kx::test {
 
@@ -36,15 +36,27 @@ struct TestCascade {
     void write(FileStorage& fs) {
         numbers = 0;
         const auto number = [&](int value) { fs << (numbers++ == wrongIndex ? wrongValue : value); };
-        fs << "cascade" << "{" << "stageType" << "BOOST" << "featureType" << (lbp ? "LBP" : "HAAR");
+        fs << "cascade"
+           << "{"
+           << "stageType"
+           << "BOOST"
+           << "featureType" << (lbp ? "LBP" : "HAAR");
         fs << "height" << window.height << "width" << window.width;
-        fs << "featureParams" << "{" << "maxCatCount";
+        fs << "featureParams"
+           << "{"
+           << "maxCatCount";
         number(lbp ? 256 : 0);
-        fs << "}" << "stages" << "[";
+        fs << "}"
+           << "stages"
+           << "[";
         for (const Stage& stage : stages) {
-            fs << "{" << "stageThreshold" << stage.threshold << "weakClassifiers" << "[";
+            fs << "{"
+               << "stageThreshold" << stage.threshold << "weakClassifiers"
+               << "[";
             for (const Tree& tree : stage.trees) {
-                fs << "{" << "internalNodes" << "[:";
+                fs << "{"
+                   << "internalNodes"
+                   << "[:";
                 for (size_t i = 0; i < tree.features.size(); i++) {
                     number(tree.targets[2 * i]);
                     number(tree.targets[2 * i + 1]);
@@ -54,13 +66,19 @@ struct TestCascade {
                     else
                         fs << tree.thresholds[i];
                 }
-                fs << "]" << "leafValues" << "[:";
+                fs << "]"
+                   << "leafValues"
+                   << "[:";
                 for (const float leaf : tree.leaves) fs << leaf;
-                fs << "]" << "}";
+                fs << "]"
+                   << "}";
             }
-            fs << "]" << "}";
+            fs << "]"
+               << "}";
         }
-        fs << "]" << "features" << "[";
+        fs << "]"
+           << "features"
+           << "[";
         for (const Feature& feature : features) {
             fs << "{" << (lbp ? "rect" : "rects") << "[";
             for (size_t i = 0; i < feature.rects.size(); i++) {
@@ -73,7 +91,8 @@ struct TestCascade {
             if (feature.tilted) fs << "tilted" << 1;
             fs << "}";
         }
-        fs << "]" << "}";
+        fs << "]"
+           << "}";
     }
 
     CascadeClassifier classifier() {
