@@ -33,9 +33,9 @@ TEST(Interpolation, Weights) {
         const double d = 3.25 - i, a = 3.141592653589793 * d;
         EXPECT_NEAR(w[i], std::sin(a) * std::sin(a / 4) * 4 / (a * a), 0.003) << i;
     }
-    for (float x : {0.f, 1.f}) {  // the pixels themselves
+    for (float x : {0.f, 0x1p-23f, 1 - 0x1p-24f, 1.f}) {  // the pixels themselves, and as good as those
         interpolationWeights<8>(x, w);
-        for (int i = 0; i < 8; i++) EXPECT_EQ(w[i], i == 3 + x);
+        for (int i = 0; i < 8; i++) EXPECT_EQ(w[i], i == 3 + std::round(x));
     }
     expectSoundTables<2>();
     expectSoundTables<4>();

@@ -171,6 +171,7 @@ TEST(Resize, Errors) {
     EXPECT_ERROR(-215, "!ssize.empty()", resize(Mat(std::vector<int>{2, 2, 2}, KX_8U), dst, Size(2, 2)));
     EXPECT_ERROR(-215, "!dsize.empty() || (inv_scale_x > 0 && inv_scale_y > 0)", resize(src, dst, Size()));
     EXPECT_ERROR(-215, "!dsize.empty()", resize(src, dst, Size(), 0.1, 0.1));
+    EXPECT_ERROR(-211, "The result is too large", resize(src, dst, Size(), 1e9, 1));
     EXPECT_ERROR(-5, "Unknown interpolation method", resize(src, dst, Size(2, 2), 0, 0, 7));
     EXPECT_ERROR(-215, "func != 0", resize(Mat(3, 3, KX_8S), dst, Size(2, 2)));
     EXPECT_ERROR(-215, "func != 0", resize(Mat(4, 4, KX_32S), dst, Size(2, 2), 0, 0, INTER_AREA));

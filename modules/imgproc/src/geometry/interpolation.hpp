@@ -34,16 +34,17 @@ inline void interpolationWeights<4>(float x, float* w) {
 template <>
 inline void interpolationWeights<8>(float x, float* w) {
     std::fill(w, w + 8, 0.f);
-    if (x < 0x1p-23f || x >= 1) {
-        w[x >= 1 ? 4 : 3] = 1;
+    const float middle = x + 3;
+    if (middle == std::floor(middle)) {  // on a pixel, or so close to it that the distance is rounded to 0
+        w[static_cast<int>(middle)] = 1;
         return;
     }
     constexpr double r = 0.7071067811865476, quarter = 3.141592653589793 * 0.25;
     constexpr double rotated[8][2] = {{1, 0}, {-r, -r}, {0, 1}, {r, -r}, {-1, 0}, {r, r}, {0, -1}, {-r, r}};
-    const auto [s, c] = math::sincos(-(x + 3) * quarter);
+    const auto [s, c] = math::sincos(-middle * quarter);
     float sum = 0;
     for (int i = 0; i < 8; i++) {
-        const double y = -(x + 3 - i) * quarter;
+        const double y = -(middle - i) * quarter;
         w[i] = static_cast<float>(std::fma(rotated[i][0], s, rotated[i][1] * c) / (y * y));
         sum += w[i];
     }

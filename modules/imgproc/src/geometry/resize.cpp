@@ -42,6 +42,7 @@ namespace {
 Size scaled(Size size, double factorX, double factorY) {
     const Size to(kxRound(size.width * factorX), kxRound(size.height * factorY));
     KX_RequireIn("resize", to.width > 0 && to.height > 0, Error::AssertionFailed, "!dsize.empty()");
+    KX_RequireIn("resize", to.width < INT_MAX && to.height < INT_MAX, Error::OutOfRange, "The result is too large");
     return to;
 }
 
@@ -59,7 +60,7 @@ ResizeFunc choose(Resizing& r, int interpolation) {
     const bool isHalf = isWhole && blockX == 2 && blockY == 2;
     if (interpolation == INTER_LINEAR && isHalf) interpolation = INTER_AREA;
     if (interpolation == INTER_LINEAR_FIXED_POINT) {
-        if (!isHalf || r.cn == 2 || r.depth >= KX_32F || !resizeBlocksTab[r.depth]) return byDepth(resizeFixedPointTab);
+        if (!isHalf || r.cn == 2 || !resizeBlocksTab[r.depth]) return byDepth(resizeFixedPointTab);
         interpolation = INTER_AREA;
     }
     if (interpolation == INTER_AREA && r.stepX >= 1 && r.stepY >= 1)
