@@ -1,6 +1,7 @@
 // Many rectangles around each object become one.
 #include "kestrix2/objdetect/grouping.hpp"
 
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 
@@ -28,9 +29,15 @@ std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
         while (parent[i] != i) i = parent[i] = parent[parent[i]];
         return i;
     };
-    for (int i = 0; i < n; i++)
-        for (int j = 0; j < i; j++)
-            if (similar(rects[i], rects[j], eps)) parent[root(i)] = root(j);
+    // From left to right, so that only those are compared that begin close enough.
+    std::vector<int> order = parent;
+    std::sort(order.begin(), order.end(), [&](int i, int j) { return rects[i].x < rects[j].x; });
+    for (auto i = order.begin(); i != order.end(); ++i) {
+        const Rect& r = rects[*i];
+        const double reach = eps * (double(r.width) + r.height) * 0.5;  // no tolerance between two is larger
+        for (auto j = i + 1; j != order.end() && double(rects[*j].x) - r.x <= reach; ++j)
+            if (similar(r, rects[*j], eps)) parent[root(*i)] = root(*j);
+    }
     int count = 0;
     for (int i = 0; i < n; i++) {
         int& label = labels[root(i)];
