@@ -183,13 +183,13 @@ private:
         };
         for (int c = 0; c < cn; c++) {
             const auto at = [&](int i, int j) { return static_cast<float>(image_.ptr<T>(i)[j * cn + c]); };
-            const float value = at(top, left), above = at(bottom, left);
+            const float value = at(top, left), lower = at(bottom, left);
             Channel& channel = channels_[c];
-            channel.value(place) = value;
-            channel.across(place) =
+            channel.value.template ptr<float>()[place] = value;
+            channel.across.template ptr<float>()[place] =
                 difference(1, at(top, left - 1), value, lines ? value : at(top, right), at(top, right + 1));
-            channel.down(place) =
-                difference(planes_.pitch, at(top - 1, left), lines ? above : value, above, at(bottom + 1, left));
+            channel.down.template ptr<float>()[place] =
+                difference(planes_.pitch, at(top - 1, left), lines ? lower : value, lower, at(bottom + 1, left));
         }
     }
 
@@ -311,53 +311,54 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
     Mat dst = createOutput(_dst, src, src.type(), {&src, &mask});
     const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
 
-    const Planes planes(src.size(), radius);
-    Mat_<uchar> state = planes.make<uchar>();
-    state = beyond;
-    Mat pixels = planes.imageOf(state);
     const Mat missing = mask != 0;  // the mask may be the result's own place
-    pixels.setTo(known);
-    pixels.setTo(open, missing);
-    pixels.row(0).setTo(lost, missing.row(0));
-    pixels.col(0).setTo(lost, missing.col(0));
     src.copyTo(dst);
     if (countNonZero(missing) == 0) return;
     KX_RequireIn(function, flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
                  "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
 
+    const Planes planes(src.size(), radius);
+    Mat_<uchar> state = planes.make<uchar>();
+    state = beyond;
+    Mat pixels = planes.imageOf(state);
+    pixels.setTo(known);
+    pixels.setTo(open, missing);
+    pixels.row(0).setTo(lost, missing.row(0));
+    pixels.col(0).setTo(lost, missing.col(0));
     if (countNonZero(pixels == open) == 0) return;
 
     // The front starts beside the mask.
-    Mat_<float> time = planes.make<float>();
-    time = never;
     Mat beside, near;
     dilate(missing, beside, getStructuringElement(MORPH_CROSS, Size(3, 3)));
     beside -= missing;
     dilate(missing, near, getStructuringElement(MORPH_RECT, Size(2 * radius + 1, 2 * radius + 1)));
-    Front front, outwards;
+    Mat_<float> times = planes.make<float>();
+    times = never;
+    float* const time = times.ptr<float>();
+    Front inwards, outwards;
     for (int y = 0; y < src.rows; y++)
         for (int x = 0; x < src.cols; x++)
             if (beside.at<uchar>(y, x)) {
                 const ptrdiff_t place = planes.at(y, x);
-                time(place) = 0;
-                front.push(place, 0);
+                time[place] = 0;
+                inwards.push(place, 0);
                 outwards.push(place, 0);
             }
 
-    if (flags == INPAINT_TELEA) {  // known pixels have been passed before that, as far as the radius
+    if (flags == INPAINT_TELEA) {  // it has passed the known pixels before that, as far as the radius
         Mat_<uchar> ring = planes.make<uchar>();
         ring = known;
         planes.imageOf(ring).setTo(open, near - missing - beside);
         uchar* const outside = ring.ptr();
-        march(outwards, planes, time.ptr<float>(), outside, [=](ptrdiff_t place) { outside[place] = known; });
-        for (float& t : time)
+        march(outwards, planes, time, outside, [=](ptrdiff_t place) { outside[place] = known; });
+        for (float& t : times)
             if (t < never) t = -t;
     }
     const auto run = type == KX_8UC1    ? fill<uchar, 1>
                      : type == KX_8UC3  ? fill<uchar, 3>
                      : type == KX_16UC1 ? fill<ushort, 1>
                                         : fill<float, 1>;
-    run(dst, planes, state.ptr(), time.ptr<float>(), front, near, flags);
+    run(dst, planes, state.ptr(), time, inwards, near, flags);
 }
 
 }  // namespace kx
