@@ -83,7 +83,7 @@ TEST(Denoising, AsDefined) {
     const Case cases[] = {
         {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {6}},           // the usual one
         {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {40}},          // distances beyond 16 bits count
-        {135, 262, KX_8UC1, 1, 3, 5, NORM_L2, {0}},          // more than one tile
+        {131, 515, KX_8UC1, 1, 3, 3, NORM_L2, {0}},          // more than one tile
         {20, 33, KX_8UC1, 1, 6, 4, NORM_L1, {5}},            // even windows
         {20, 33, KX_8UC3, 1, 7, 9, NORM_L2, {8}},            //
         {20, 33, KX_8UC3, 1, 5, 9, NORM_L2, {0, 4, 1000}},   // each channel has its weights
