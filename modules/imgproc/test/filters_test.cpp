@@ -162,11 +162,11 @@ TEST(Filters, RoundingFollowsThePlace) {
     setUseOptimized(true);
     EXPECT_TRUE(same(dst, Mat_<uchar>{{1, 1, 1, 1, 2, 2, 2, 1, 2, 2}}));
 
-    // Long means keep the brightness.
-    for (int n : {31, 101, 599}) {
+    // Means keep the brightness, however long they are.
+    for (int n : {3, 31, 101, 599}) {
         const Mat flat(20, 700, KX_8U, Scalar(200)), mean(1, n, KX_32F, Scalar(1. / n));
-        sepFilter2D(flat, dst, -1, mean, Mat_<float>{{1}});
-        EXPECT_TRUE(near(dst, flat, 1)) << n;
+        sepFilter2D(flat, dst, -1, mean, mean);
+        EXPECT_TRUE(near(dst, flat, 2)) << n;
     }
 }
 
