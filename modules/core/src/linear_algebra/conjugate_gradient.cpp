@@ -27,6 +27,7 @@ namespace {
 using Function = MinProblemSolver::Function;
 
 // Moves the point p along a direction, a few times to where the slope would vanish if it were linear.
+// (Its steps are rounded once, with the point; += would round them first.)
 void minimizeAlong(const Mat& direction, Mat& p, Function& f) {
     Mat gradient(p.size(), KX_64F);
     const auto slope = [&] {
@@ -36,11 +37,11 @@ void minimizeAlong(const Mat& direction, Mat& p, Function& f) {
     double step = 0.1;
     for (int i = 0; i < 4; i++) {
         const double start = slope();
-        p += step * direction;
+        p = p + step * direction;
         const double end = slope();
         if (start - end == 0) return;
         const double root = -step * start / (end - start);
-        p += (root - step) * direction;
+        p = p + (root - step) * direction;
         step = -root;
     }
 }
