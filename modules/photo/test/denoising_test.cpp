@@ -25,8 +25,6 @@ Mat picture(int rows, int cols, int type, int noiseRange = 24, unsigned seed = 1
 }
 
 int valueAt(const Mat& m, int y, int x, int c) {
-    y = borderInterpolate(y, m.rows, BORDER_REFLECT_101);
-    x = borderInterpolate(x, m.cols, BORDER_REFLECT_101);
     return m.depth() == KX_8U ? m.ptr(y)[x * m.channels() + c] : m.ptr<ushort>(y)[x * m.channels() + c];
 }
 
@@ -36,16 +34,19 @@ struct Case {
 };
 
 // Pixel by pixel and patch by patch.
-Mat denoised(const std::vector<Mat>& frames, const Case& c) {
-    const Mat& src = frames[frames.size() / 2];
+Mat denoised(std::vector<Mat> frames, const Case& c) {
+    const Mat src = frames[frames.size() / 2];
     const int cn = src.channels(), t = c.side / 2, r = c.window / 2, area = (2 * t + 1) * (2 * t + 1);
     const double room = src.depth() == KX_8U ? 2147483647. / 255 : 9223372036854775807. / 65535;
     const double one = std::min(2147483647., std::floor(room / frames.size() / ((2 * r + 1) * (2 * r + 1))));
     int bin = 1;
     while (bin < area) bin *= 2;
+    const int border = t + r;
+    for (Mat& frame : frames) copyMakeBorder(frame, frame, border, border, border, border, BORDER_REFLECT_101);
+    const Mat& wide = frames[frames.size() / 2];
     Mat dst(src.size(), src.type());
-    for (int y = 0; y < src.rows; y++)
-        for (int x = 0; x < src.cols; x++) {
+    for (int y = border; y < src.rows + border; y++)
+        for (int x = border; x < src.cols + border; x++) {
             int64_t sums[4] = {}, totals[4] = {};
             for (const Mat& frame : frames)
                 for (int dy = -r; dy <= r; dy++)
@@ -54,7 +55,7 @@ Mat denoised(const std::vector<Mat>& frames, const Case& c) {
                         for (int i = -t; i <= t; i++)
                             for (int j = -t; j <= t; j++)
                                 for (int k = 0; k < cn; k++) {
-                                    const int d = std::abs(valueAt(src, y + i, x + j, k) -
+                                    const int d = std::abs(valueAt(wide, y + i, x + j, k) -
                                                            valueAt(frame, y + dy + i, x + dx + j, k));
                                     distance += c.norm == NORM_L2 ? d * d : d;
                                 }
@@ -71,7 +72,8 @@ Mat denoised(const std::vector<Mat>& frames, const Case& c) {
                     }
             for (int k = 0; k < cn; k++) {
                 const int64_t v = (sums[k] + totals[k] / 2) / totals[k];
-                src.depth() == KX_8U ? dst.ptr(y)[x * cn + k] = uchar(v) : dst.ptr<ushort>(y)[x * cn + k] = ushort(v);
+                const int i = (x - border) * cn + k;
+                src.depth() == KX_8U ? dst.ptr(y - border)[i] = uchar(v) : dst.ptr<ushort>(y - border)[i] = ushort(v);
             }
         }
     return dst;
@@ -81,18 +83,18 @@ Mat denoised(const std::vector<Mat>& frames, const Case& c) {
 
 TEST(Denoising, AsDefined) {
     const Case cases[] = {
-        {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {6}},           // the usual one
-        {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {40}},          // distances beyond 16 bits count
-        {131, 515, KX_8UC1, 1, 3, 3, NORM_L2, {0}},          // more than one tile
-        {20, 33, KX_8UC1, 1, 6, 4, NORM_L1, {5}},            // even windows
-        {20, 33, KX_8UC3, 1, 7, 9, NORM_L2, {8}},            //
-        {20, 33, KX_8UC3, 1, 5, 9, NORM_L2, {0, 4, 1000}},   // each channel has its weights
-        {20, 33, KX_8UC2, 3, 3, 7, NORM_L1, {9, 5}},         //
-        {9, 20, KX_8UC1, 3, 7, 21, NORM_L2, {7}},            //
-        {20, 33, KX_16UC1, 1, 7, 11, NORM_L1, {9}},          //
-        {20, 33, KX_16UC4, 3, 5, 7, NORM_L1, {9, 1, 3, 5}},  //
-        {1, 9, KX_8UC4, 1, 1, 3, NORM_L2, {7}},              //
-        {9, 1, KX_16UC2, 5, 9, 1, NORM_L1, {7}},             //
+        {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {6}},              // the usual one
+        {17, 27, KX_8UC1, 1, 7, 21, NORM_L2, {40}},             // distances beyond 16 bits count
+        {131, 515, KX_8UC1, 1, 3, 3, NORM_L2, {0}},             // more than one tile
+        {20, 33, KX_8UC1, 1, 6, 4, NORM_L1, {5}},               // even windows
+        {20, 33, KX_8UC3, 1, 7, 9, NORM_L2, {8}},               //
+        {20, 33, KX_8UC3, 1, 5, 9, NORM_L2, {0, 4, 1000}},      // each channel has its weights
+        {20, 33, KX_8UC2, 3, 3, 7, NORM_L1, {9, 5}},            //
+        {9, 20, KX_8UC1, 3, 7, 21, NORM_L2, {7}},               //
+        {20, 33, KX_16UC1, 1, 7, 11, NORM_L1, {9}},             //
+        {20, 33, KX_16UC4, 3, 5, 7, NORM_L1, {9, 1, 0, 2000}},  //
+        {1, 9, KX_8UC4, 1, 1, 3, NORM_L2, {7}},                 //
+        {9, 1, KX_16UC2, 5, 9, 1, NORM_L1, {7}},                //
     };
     for (const Case& c : cases) {
         std::vector<Mat> frames;
