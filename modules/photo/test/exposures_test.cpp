@@ -300,11 +300,7 @@ TEST(Exposures, SettingsAreStored) {
 namespace {
 
 const Operation operations[] = {
-    {"createMergeDebevec",
-     [] {
-         const std::vector<Mat>& images = ins();
-         createMergeDebevec()->process(images, out(), std::vector<float>(images.size(), 2.f));
-     }},
+    CALL(createMergeDebevec()->process(std::vector<Mat>{in({KX_8U}), in({KX_8U})}, out(), std::vector<float>{1, 2})),
     CALL(createMergeMertens()->process(ins(), rounded())),
 };
 TEST_OPERATIONS(Exposures, operations)
