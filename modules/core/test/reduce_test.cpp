@@ -81,6 +81,8 @@ TEST(Reduce, MeansAndTypes) {
     Mat dst;
     reduce(Mat_<uchar>{{10, 20, 31}}, dst, 1, KX_REDUCE_AVG);
     EXPECT_TRUE(same(dst, Mat_<uchar>{{20}}));
+    reduce(Mat(1, 9'000'000, KX_8U, Scalar(250)), dst, 1, KX_REDUCE_AVG);  // whose sum exceeds an int
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{250}}));
     reduce(Mat_<float>{{1, 2}, {3, 5}}, dst, 0, KX_REDUCE_AVG);
     EXPECT_TRUE(same(dst, Mat_<float>{{2, 3.5f}}));
     std::vector<int> sums;  // a vector takes a column too

@@ -4,6 +4,8 @@
 // the vectors lie across columns. Along a row the even columns meet in one partial result and the odd ones in another.
 #include "core/src/statistics/reduce.hpp"
 
+#include <climits>
+
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
@@ -202,15 +204,17 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     const int rows = toRow ? 1 : src.rows, cols = toRow ? src.cols : 1, combined = toRow ? src.rows : src.cols;
     const int sdepth = src.depth(), ddepth = KX_MAT_DEPTH(dtype), type = KX_MAKETYPE(ddepth, src.channels());
 
-    // The mean of small integers is rounded once, from a sum of its own.
-    const bool apart = average && sdepth <= KX_16S && ddepth <= KX_16S;
-    const Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, apart ? KX_32S : ddepth);
+    // The mean of small integers is rounded once, from a sum of its own that has room for them all.
+    int sumDepth = ddepth;
+    if (average && sdepth <= KX_16S && ddepth <= KX_16S) sumDepth = KX_32S;
+    if (average && sdepth == KX_8U && sumDepth == KX_32S && combined > INT_MAX / 255) sumDepth = KX_64F;
+    const Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
     KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
     KX_Assert(combined > 0 || rows * cols == 0);
 
     const Mat dst = createOutput(_dst, rows, cols, type, {&src});
     if (dst.empty()) return;
-    const Mat result = apart ? Mat(rows, cols, KX_MAKETYPE(KX_32S, src.channels())) : dst;
+    const Mat result = sumDepth == ddepth ? dst : Mat(rows, cols, KX_MAKETYPE(sumDepth, src.channels()));
     (toRow ? kernel.toRow : kernel.toColumn)(src, result);
     if (average) result.convertTo(dst, type, 1.0 / combined);
 }
