@@ -58,7 +58,7 @@ KX_C_API void kxAdaptiveThreshold(const KxArr* src, KxArr* dst, double maxValue,
                                   double offset);
 
 /* Edges and corners. `eigImage` and `tempImage` are not used. `cornerCount` holds how many corners there is room for,
-   and then how many there are. */
+   and then how many there are; with 0 there must be room for all that are found. */
 KX_C_API void kxCanny(const KxArr* image, KxArr* edges, double threshold1, double threshold2, int aperture);
 KX_C_API void kxCornerMinEigenVal(const KxArr* image, KxArr* dst, int blockSize, int aperture);
 KX_C_API void kxCornerHarris(const KxArr* image, KxArr* dst, int blockSize, int aperture, double k);
@@ -73,7 +73,7 @@ KX_C_API void kxIntegral(const KxArr* image, KxArr* sum, KxArr* sqSum, KxArr* ti
 
 /* Histograms, of one image a dimension. `type`: 0 dense, 1 sparse. `ranges` holds, for each dimension, the lowest value
    and the one above the highest (uniform), or the edges of all bins. kxMakeHistHeaderForArray lays a histogram over
-   bins of the caller's. */
+   bins of the caller's, who keeps them and the record: kxReleaseHist is for those of kxCreateHist and kxCopyHist. */
 KX_C_API KxHistogram* kxCreateHist(int dims, const int* sizes, int type, float** ranges, int uniform);
 KX_C_API KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* hist, float* data,
                                                float** ranges, int uniform);

@@ -32,10 +32,9 @@ BENCH(thresholds) {
 BENCH(histograms) {
     const Mat src = picture();
     const int channel = 0, size = 256;
-    Mat dst;
-    measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), dst, 1, &size, nullptr); });
-    measure("calcBackProject", copyOf(src),
-            [&, hist = dst.clone()] { calcBackProject(&src, 1, &channel, hist, dst, nullptr); });
+    Mat dst, hist(size, 1, KX_32F, Scalar(1));
+    measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), hist, 1, &size, nullptr); });
+    measure("calcBackProject", copyOf(src), [&] { calcBackProject(&src, 1, &channel, hist, dst, nullptr); });
     measure("equalizeHist", copyOf(src), [&] { equalizeHist(src, dst); });
 }
 

@@ -38,8 +38,16 @@ KX_SIMD_INLINE V meanOfFour(V a, V b, V c, V d) {
     return roundedMean(p, q) - (((a ^ b) | (c ^ d)) & (p ^ q) & splat<V>(1));
 }
 
-// One row of `width` inner pixels; all pointers are at the first of them.
-template <class T, int dcn>
+// (a + b + c + d) / 4 rounded down: one less where bit 1 of the sum is set.
+template <class V>
+KX_SIMD_INLINE V lowerMeanOfFour(V a, V b, V c, V d) {
+    const V p = a ^ b, q = c ^ d, bit1 = ((p ^ q) >> 1) ^ (a & b) ^ (c & d) ^ (p & q);
+    return meanOfFour(a, b, c, d) - (bit1 & splat<V>(1));
+}
+
+// One row of `width` inner pixels; all pointers are at the first of them. Along edges green comes from the two
+// neighbours that differ less, and the mean of red beside blue is rounded down.
+template <class T, int dcn, bool alongEdges>
 void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width, bool greenFirst, bool blueRow) {
     using V = simd::Vec<T>;
     constexpr int n = V::lanes;
@@ -47,7 +55,7 @@ void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width,
         T in[3][n + 2] = {}, out[n * dcn];
         const T* const rows[] = {above, row, below};
         for (int k = 0; k < 3; k++) std::copy_n(rows[k] - 1, width + 2, in[k]);
-        meansOfRow<T, dcn>(in[0] + 1, in[1] + 1, in[2] + 1, out, n, greenFirst, blueRow);
+        meansOfRow<T, dcn, alongEdges>(in[0] + 1, in[1] + 1, in[2] + 1, out, n, greenFirst, blueRow);
         std::copy_n(out, width * dcn, dst);
         return;
     }
@@ -61,17 +69,37 @@ void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width,
         const auto at = [x](const T* p, int dx) { return load<V>(p + x + dx); };
         const Mask<T> green = greenFirst == (x % 2 == 0) ? ~odd : odd;
         const V c = at(row, 0), left = at(row, -1), right = at(row, 1), up = at(above, 0), down = at(below, 0);
-        const V diagonal = meanOfFour(at(above, -1), at(above, 1), at(below, -1), at(below, 1));
+        const V nw = at(above, -1), ne = at(above, 1), sw = at(below, -1), se = at(below, 1);
+        const V beside = roundedMean(left, right), upright = roundedMean(up, down);
+        const V diagonal = alongEdges && blueRow ? lowerMeanOfFour(nw, ne, sw, se) : meanOfFour(nw, ne, sw, se);
+        const auto apart = [](V a, V b) { return max(a, b) - min(a, b); };
+        const V cross = alongEdges ? select(apart(left, right) > apart(up, down), upright, beside)
+                                   : meanOfFour(left, right, up, down);
         V out[dcn];
-        out[blueRow ? 0 : 2] = select(green, roundedMean(left, right), c);
-        out[1] = select(green, c, meanOfFour(left, right, up, down));
-        out[blueRow ? 2 : 0] = select(green, roundedMean(up, down), diagonal);
+        out[blueRow ? 0 : 2] = select(green, beside, c);
+        out[1] = select(green, c, cross);
+        out[blueRow ? 2 : 0] = select(green, upright, diagonal);
         if constexpr (dcn == 4) out[3] = splat<V>(T(-1));
         storeChannels(dst + x * dcn, out);
     }
 }
 
-template <class T, int dcn>
+// Along edges some means at the ends of a row are rounded in another way: down at a green pixel in front, to the
+// nearest one for red beside blue at the end.
+template <class T>
+void roundEnds(const Mat& src, int y, T* dst, const Mosaic& mosaic) {
+    const T *const above = src.ptr<T>(y - 1), *const row = src.ptr<T>(y), *const below = src.ptr<T>(y + 1);
+    const int last = src.cols - 2, own = mosaic.isBlueRow(y) ? 0 : 2;
+    if (mosaic.isGreen(y, 1)) {
+        dst[3 + own] = static_cast<T>((row[0] + row[2]) >> 1);
+        dst[3 + 2 - own] = static_cast<T>((above[1] + below[1]) >> 1);
+    }
+    if (own == 0 && !mosaic.isGreen(y, last))
+        dst[3 * last + 2] =
+            static_cast<T>((above[last - 1] + above[last + 1] + below[last - 1] + below[last + 1] + 2) >> 2);
+}
+
+template <class T, int dcn, bool alongEdges = false>
 void fillByMeans(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
     Mat dst = _dst;
     const int width = src.cols - 2;
@@ -83,9 +111,11 @@ void fillByMeans(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
         dst = Scalar(0, 0, 0, std::numeric_limits<T>::max());
         return;
     }
-    for (int y = 1; y < src.rows - 1; y++)
-        meansOfRow<T, dcn>(src.ptr<T>(y - 1) + 1, src.ptr<T>(y) + 1, src.ptr<T>(y + 1) + 1, dst.ptr<T>(y) + dcn, width,
-                           mosaic.isGreen(y, 1), mosaic.isBlueRow(y));
+    for (int y = 1; y < src.rows - 1; y++) {
+        meansOfRow<T, dcn, alongEdges>(src.ptr<T>(y - 1) + 1, src.ptr<T>(y) + 1, src.ptr<T>(y + 1) + 1,
+                                       dst.ptr<T>(y) + dcn, width, mosaic.isGreen(y, 1), mosaic.isBlueRow(y));
+        if constexpr (alongEdges) roundEnds(src, y, dst.ptr<T>(y), mosaic);
+    }
     continueEdges(dst, 1, dst.rows - 2);
 }
 
@@ -154,42 +184,6 @@ void fillWithGray(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
     continueEdges(dst, 1, dst.rows - 2);
 }
 
-// ---- Along edges ----
-
-// Green comes from the two neighbours that differ less. Some means are rounded down: those of a leading green pixel,
-// and that of red beside blue.
-template <class T>
-void fillAlongEdges(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
-    Mat dst = _dst;
-    const int end = src.cols - 1;  // of the inner pixels
-    if (src.rows < 3 || src.cols < 3) {
-        dst = Scalar();
-        return;
-    }
-    const ptrdiff_t step = src.step[0] / sizeof(T);
-    for (int y = 1; y < src.rows - 1; y++) {
-        const T* const row = src.ptr<T>(y);
-        const int own = mosaic.isBlueRow(y) ? 0 : 2, other = 2 - own;
-        for (int x = 1; x < end; x++) {
-            const T *const s = row + x, *const above = s - step, *const below = s + step;
-            T* const d = dst.ptr<T>(y) + 3 * x;
-            if (mosaic.isGreen(y, x)) {
-                const int half = x > 1;
-                d[own] = static_cast<T>((s[-1] + s[1] + half) >> 1);
-                d[1] = *s;
-                d[other] = static_cast<T>((*above + *below + half) >> 1);
-            } else {
-                const bool vertical = std::abs(s[-1] - s[1]) > std::abs(*below - *above);
-                const int half = own == 0 && x < end - 1 ? 0 : 2;
-                d[own] = *s;
-                d[1] = static_cast<T>(((vertical ? *above + *below : s[-1] + s[1]) + 1) >> 1);
-                d[other] = static_cast<T>((above[-1] + above[1] + below[-1] + below[1] + half) >> 2);
-            }
-        }
-    }
-    continueEdges(dst, 1, dst.rows - 2);
-}
-
 }  // namespace
 
 void demosaicing(InputArray _src, OutputArray _dst, int code, int dcn) {
@@ -210,8 +204,8 @@ void demosaicing(InputArray _src, OutputArray _dst, int code, int dcn) {
     if (within(COLOR_RGGB_TO_BGR_EDGE_AWARE)) {
         KX_Check(scn == 1 && (dcn <= 0 || dcn == 3), "scn == 1 && dcn == 3");
         const Mat dst = create(3);
-        return (depth == KX_8U ? fillAlongEdges<uchar>
-                               : fillAlongEdges<ushort>)(src, dst, Mosaic(code - COLOR_RGGB_TO_BGR_EDGE_AWARE));
+        return (depth == KX_8U ? fillByMeans<uint8_t, 3, true>
+                               : fillByMeans<uint16_t, 3, true>)(src, dst, Mosaic(code - COLOR_RGGB_TO_BGR_EDGE_AWARE));
     }
     const bool gradients = within(COLOR_RGGB_TO_BGR_VNG), alpha = within(COLOR_RGGB_TO_BGRA);
     KX_Require(gradients || alpha || within(COLOR_RGGB_TO_BGR), Error::BadFlag,
