@@ -1,10 +1,12 @@
 // One image from several noisy ones: the least total variation, and little distance to any of them.
 //
 // Both terms are kept up by dual variables, one for each difference of neighbours and one for each observed pixel. In
-// every round these follow the image, and then the image follows them. All three steps of a round go down the rows
-// together, as a row of the image is free to change once the differences to the row below it are taken. So can the next
-// round, two rows behind: several of them at a time work on rows that are still in the cache.
-#include <cmath>
+// every round these follow the image, and then the image follows them. All steps of a round go down the rows together,
+// as a row of the image is free to change once the differences to the row below it are taken. So can the next round,
+// two rows behind: all rounds follow each other down the image, and only the rows from the first to the last of them
+// exist.
+#include <algorithm>
+#include <cstdint>
 
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/convert.hpp"
@@ -19,55 +21,87 @@ namespace {
 using namespace simd;
 
 constexpr double primalStep = 0.02, dualStep = 1 / (8 * primalStep);
-constexpr int roundsTogether = 6;
 
-// Rows are longer than the image by whole vectors.
 class LeastVariation {
 public:
-    LeastVariation(const std::vector<Mat>& observations, double lambda)
-        : rows_(observations[0].rows), cols_(observations[0].cols), lambda_(lambda) {
-        const int pitch = cols_ + 2 * f64x4::lanes;
-        const auto plane = [=, this](int depth) -> Mat { return Mat::zeros(rows_, pitch, depth); };
-        pull_.resize(pitch);
-        image_ = plane(KX_64F);
-        across_ = plane(KX_64F);
-        down_ = plane(KX_64F);
-        for (const Mat& observation : observations) {
-            observed_.push_back(plane(KX_8U));
-            observation.copyTo(observed_.back().colRange(0, cols_));
-            distances_.push_back(plane(KX_64F));
+    LeastVariation(const std::vector<Mat>& observations, double lambda, int rounds)
+        : observations_(observations),
+          rows_(observations[0].rows),
+          cols_(observations[0].cols),
+          rounds_(rounds),
+          lambda_(lambda),
+          kept_(static_cast<int>(std::min<int64_t>(rows_, 2 * int64_t(rounds) + 1))) {
+        const int pitch = cols_ + 2 * f64x4::lanes;  // whole vectors go beyond the end of a row
+        for (Mat* plane : {&image_, &across_, &down_}) *plane = Mat::zeros(kept_, pitch, KX_64F);
+        for (size_t i = 0; i < observations.size(); i++) {
+            observed_.push_back(Mat::zeros(kept_, pitch, KX_8U));
+            distances_.push_back(Mat::zeros(kept_, pitch, KX_64F));
         }
-        observations[0].convertTo(image(), KX_64F, 1 / 255.);
+        pull_.resize(pitch);
     }
 
-    Mat image() const { return image_.colRange(0, cols_); }
-
-    void run(int rounds) {
-        for (int first = 0; first < rounds; first += roundsTogether) {
-            const int together = std::min(roundsTogether, rounds - first);
-            for (int front = 0; front < rows_ + 2 * (together - 1); front++)
-                for (int i = 0, y = front; i < together && y >= 0; i++, y -= 2)
-                    if (y < rows_) improveRow(y, first + i == 0 ? 1 + dualStep : dualStep);
+    void run(Mat& result) {
+        const int64_t delay = 2 * int64_t(rounds_ - 1);  // of the last round
+        startRow(0);
+        for (int64_t first = 0; first < rows_ + delay; first++) {
+            if (first + 1 < rows_) startRow(static_cast<int>(first + 1));
+            int64_t y = first;
+            for (int round = 0; round < rounds_ && y >= 0; round++, y -= 2)
+                if (y < rows_) improveRow(static_cast<int>(y), round == 0 ? 1 + dualStep : dualStep);
+            if (first < delay) continue;
+            const int done = static_cast<int>(first - delay);
+            image_.row(done % kept_).colRange(0, cols_).convertTo(result.row(done), KX_8U, 255);
         }
     }
 
 private:
-    void improveRow(int y, double step) {
-        double *const v = image_.ptr<double>(y), *const px = across_.ptr<double>(y), *const py = down_.ptr<double>(y);
-        followDifferences(v, image_.ptr<double>(std::min(y + 1, rows_ - 1)), px, py, step);
-        for (size_t i = 0; i < observed_.size(); i++)
-            followObservation(v, observed_[i].ptr(y), distances_[i].ptr<double>(y), i == 0);
+    void startRow(int y) {
+        const int place = y % kept_;
+        observations_[0].row(y).convertTo(image_.row(place).colRange(0, cols_), KX_64F, 1 / 255.);
+        across_.row(place).setTo(0);
+        down_.row(place).setTo(0);
+        for (size_t i = 0; i < observed_.size(); i++) {
+            observations_[i].row(y).copyTo(observed_[i].row(place).colRange(0, cols_));
+            distances_[i].row(place).setTo(0);
+        }
+    }
 
-        const double *const above = down_.ptr<double>(std::max(y - 1, 0)), *const pull = pull_.data();
-        const f64x4 primal = splat<f64x4>(primalStep);
-        f64x4 left = splat<f64x4>(px[0]);  // nothing is on the left of the first column: its own difference is left out
-        for (int x = 0; x < cols_; x += f64x4::lanes) {
-            const f64x4 now = load<f64x4>(v + x), here = load<f64x4>(px + x);
-            const f64x4 divergence = here - shiftUp<1>(here, left) + load<f64x4>(py + x) - load<f64x4>(above + x);
+    void improveRow(int y, double _step) {
+        const int place = y % kept_;
+        double *const v = image_.ptr<double>(place), *const px = across_.ptr<double>(place),
+                      *const py = down_.ptr<double>(place);
+        for (size_t i = 0; i < observed_.size(); i++)
+            followObservation(v, observed_[i].ptr(place), distances_[i].ptr<double>(place), i == 0);
+
+        const double *const below = image_.ptr<double>(std::min(y + 1, rows_ - 1) % kept_), *const pull = pull_.data();
+        const double* const above = down_.ptr<double>(std::max(y - 1, 0) % kept_);
+        const f64x4 step = splat<f64x4>(_step), primal = splat<f64x4>(primalStep), one = splat<f64x4>(1);
+        f64x4 left = {};
+        const auto improve = [&](int x, auto hasLast) KX_INLINED {
+            // The dual vectors of the differences to the right and down are no longer than 1.
+            const f64x4 now = load<f64x4>(v + x);
+            f64x4 right = (load<f64x4>(v + x + 1) - now) * step + load<f64x4>(px + x);
+            f64x4 down = (load<f64x4>(below + x) - now) * step + load<f64x4>(py + x);
+            const s64x4 isLast = f64x4{{0, 1, 2, 3}} == splat<f64x4>(cols_ - 1 - x);
+            if (hasLast) right = as<f64x4>(as<s64x4>(right) & ~isLast);
+            const f64x4 shorter = one / max(sqrt(right * right + down * down), one);
+            const f64x4 ofLast = hasLast ? down / max(abs(down), one) : down;
+            right = right * shorter;
+            down = down * shorter;
+            if (hasLast) down = select(isLast, ofLast, down);
+            store(px + x, right);
+            store(py + x, down);
+
+            // Nothing is on the left of the first column, and its own difference to the right is left out too.
+            if (x == 0) left = splat<f64x4>(right[0]);
+            const f64x4 divergence = right - shiftUp<1>(right, left) + down - load<f64x4>(above + x);
             const f64x4 next = now + primal * divergence - primal * load<f64x4>(pull + x);
             store(v + x, next + (next - now));
-            left = here;
-        }
+            left = right;
+        };
+        int x = 0;
+        for (; x < cols_ - f64x4::lanes; x += f64x4::lanes) improve(x, std::false_type());
+        improve(x, std::true_type());
     }
 
     void followObservation(const double* v, const uchar* observed, double* distances, bool first) {
@@ -82,25 +116,10 @@ private:
         }
     }
 
-    // The dual vectors of a row's differences to the right and down, no longer than 1.
-    void followDifferences(const double* v, const double* below, double* px, double* py, double _step) const {
-        const int last = cols_ - 1;
-        const double dy = (below[last] - v[last]) * _step + py[last];
-        const f64x4 step = splat<f64x4>(_step), one = splat<f64x4>(1);
-        for (int x = 0; x < last; x += f64x4::lanes) {
-            const f64x4 here = load<f64x4>(v + x);
-            const f64x4 right = (load<f64x4>(v + x + 1) - here) * step + load<f64x4>(px + x);
-            const f64x4 down = (load<f64x4>(below + x) - here) * step + load<f64x4>(py + x);
-            const f64x4 shorter = one / max(sqrt(right * right + down * down), one);
-            store(px + x, right * shorter);
-            store(py + x, down * shorter);
-        }
-        px[last] = 0;
-        py[last] = dy / std::max(std::abs(dy), 1.);
-    }
-
-    const int rows_, cols_;
+    const std::vector<Mat>& observations_;
+    const int rows_, cols_, rounds_;
     const double lambda_;
+    const int kept_;  // rows, each at its number modulo this
     Mat image_, across_, down_;
     std::vector<Mat> observed_, distances_;
     std::vector<double> pull_;  // of all observations on a row
@@ -116,9 +135,9 @@ void denoise_TVL1(const std::vector<Mat>& observations, Mat& result, double lamb
                  "observations[i].rows==rows && observations[i].cols==cols");
         KX_Assert(observation.type() == KX_8UC1 && observation.dims <= 2 && !observation.empty());
     }
-    LeastVariation variation(observations, lambda);
-    variation.run(niters);
-    variation.image().convertTo(result, KX_8U, 255);
+    Mat restored(rows, cols, KX_8U);
+    LeastVariation(observations, lambda, niters).run(restored);
+    restored.copyTo(result);
 }
 
 }  // namespace kx
