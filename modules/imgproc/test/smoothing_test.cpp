@@ -175,6 +175,12 @@ TEST(GaussianBlur, FollowsItsSigmas) {
     GaussianBlur(src, dst, Size(), 1, 2);
     sepFilter2D(src, expected, -1, getGaussianKernel(9, 1, KX_32F), getGaussianKernel(17, 2, KX_32F));
     EXPECT_TRUE(same(dst, expected));
+
+    const Mat bytes = noise({30, 40}, KX_8U) / 2 + 100;  // weights below 1 / 256 count too
+    GaussianBlur(bytes, dst, Size(), 250);
+    bytes.convertTo(expected, KX_32F);
+    GaussianBlur(expected, expected, Size(), 250);
+    EXPECT_LE(norm(dst, Mat_<uchar>(expected), NORM_INF), 2);
 }
 
 TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
@@ -201,6 +207,8 @@ TEST(Smoothing, RefusesWhatItCannotDo) {
     EXPECT_ERROR(-215, "n > 0", getGaussianKernel(0));
     EXPECT_ERROR(-215, "ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1",
                  GaussianBlur(bytes, dst, Size(3, 4)));
+    EXPECT_ERROR(-215, "std::max(ksize.width, ksize.height) <= 1 << 20", GaussianBlur(bytes, dst, Size(), 1e10));
+    EXPECT_ERROR(-215, "ksize is too large", blur(shorts, dst, Size(INT_MAX, 1)));
     EXPECT_ERROR(-5, "Unknown/unsupported border type", GaussianBlur(bytes, dst, Size(1, 3), 0, 0, 7));
     EXPECT_ERROR(-213, "Unsupported combination of source format (=1), and buffer format (=4)",
                  blur(chars, dst, Size(3, 3)));

@@ -64,6 +64,9 @@ void FilterEngine::init(const Ptr<BaseFilter>& filter, const Ptr<BaseRowFilter>&
         anchor = Point(rowFilter->anchor, columnFilter->anchor);
     }
     KX_Assert(0 <= anchor.x && anchor.x < ksize.width && 0 <= anchor.y && anchor.y < ksize.height);
+    // Places in a padded row, and of its bytes, are counted by int.
+    const size_t widest = std::max(KX_ELEM_SIZE(srcType), KX_ELEM_SIZE(bufType));
+    KX_Check(ksize.width * widest <= INT_MAX / 4 && ksize.height <= INT_MAX / 4, "ksize is too large");
 
     const int esz = static_cast<int>(KX_ELEM_SIZE(srcType)), cn = KX_MAT_CN(srcType);
     const int borderLength = std::max(ksize.width - 1, 1);

@@ -33,11 +33,26 @@ void fillKernel(Mat& kernel, double sigma) {
     for (int i = 0; i < n; i++) weights[i] = static_cast<T>(weights[i] * (1 / sum));
 }
 
-// The same in 256ths. Rounded one by one, they may add up to a little more or less than 1.
+// The same in 256ths. Rounded one by one, they may add up to a little more or less than 1. The many small weights of a
+// wide kernel would lose most of it: there, what rounding takes from one is passed on towards the middle.
 FixedKernel fixedKernel(int n, double sigma) {
-    const Mat weights = getGaussianKernel(n, sigma, KX_64F);
+    const Mat_<double> weights = getGaussianKernel(n, sigma, KX_64F) * 256;
     FixedKernel kernel(n);
-    for (int i = 0; i < n; i++) kernel[i].raw = static_cast<uint16_t>(kxRound(weights.at<double>(i) * 256));
+    const auto set = [&](int i, int weight) { kernel[i].raw = kernel[n - 1 - i].raw = static_cast<uint16_t>(weight); };
+    int sum = 0;
+    for (int i = 0; i < n; i++) {
+        set(i, kxRound(weights(i)));
+        sum += kernel[i].raw;
+    }
+    if (std::abs(sum - 256) <= 16) return kernel;
+
+    double rest = 0;
+    for (int i = 0; i < n / 2; i++) {
+        rest += weights(i);
+        set(i, static_cast<int>(rest));
+        rest -= kernel[i].raw;
+    }
+    set(n / 2, kxRound(weights(n / 2) + 2 * rest));
     return kernel;
 }
 
@@ -70,6 +85,7 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     KX_RequireIn(
         "createGaussianKernels", ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1,
         Error::AssertionFailed, "ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1");
+    KX_Assert(std::max(ksize.width, ksize.height) <= 1 << 20);  // rows with their borders must fit into memory
     sigmaX = std::max(sigmaX, 0.);
     sigmaY = std::max(sigmaY, 0.);
     const bool sameKernel =
