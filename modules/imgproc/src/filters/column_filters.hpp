@@ -91,7 +91,8 @@ protected:
     }
 };
 
-// Blocks of 8 are summed as floats and cut off towards zero.
+// Blocks of 8 are summed as floats and cut off towards zero. Whether they are is settled for rows of floats when the
+// filter is made, for integers at every row.
 template <class S, class D, class CastSum>
 class BlockColumnFilter : public ColumnFilter<S, D, CastSum> {
     using Base = ColumnFilter<S, D, CastSum>;
@@ -105,7 +106,7 @@ public:
 
 protected:
     ptrdiff_t writeBlocks(const S* const* rows, D* dst, int width) const override {
-        if (this->ksize == 1 || !treatsBlocks()) return 0;
+        if (this->ksize == 1 || !(std::is_same_v<S, float> ? treatedBlocks : treatsBlocks())) return 0;
         const float* const w = floatTaps.data() + this->ksize / 2;
         const ptrdiff_t end = width / 8 * 8;
         writeSums<float>(dst, 0, end, TruncatingCast<D>(),
@@ -116,6 +117,7 @@ protected:
 private:
     std::vector<float> floatTaps;
     const float floatDelta;
+    const bool treatedBlocks = treatsBlocks();
 };
 
 // Of three rows of integers to 16S. Blocks of 4 cut a fraction of `delta` off, or of their whole sum.

@@ -192,6 +192,7 @@ Ptr<BaseFilter> getLinearFilter(int srcType, int dstType, InputArray _kernel, Po
     anchor = normalizeAnchor(anchor, kernel.size());
     const int kdepth = sdepth == KX_64F || ddepth == KX_64F ? KX_64F : KX_32F;
     if (kernel.type() != kdepth) kernel.convertTo(kernel, kdepth, kernel.type() == KX_32S ? std::ldexp(1., -bits) : 1.);
+    KX_RequireIn("Filter2D", kernel.type() == kdepth, Error::AssertionFailed, "_kernel.type() == DataType<KT>::type");
 
     using Make = Ptr<BaseFilter> (*)(const Mat&, Point, double);
     constexpr auto of = []<class S, class K, class D>(S, K, D) -> Make {
