@@ -1,9 +1,12 @@
 // Linear filters against the sums that define them, and the engine that runs them.
 #include <cmath>
 
+#include "headers_c.hpp"
+#include "kestrix2/core/legacy.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/hal/filter.hpp"
+#include "kestrix2/imgproc/imgproc_c.h"
 #include "operations.hpp"
 #include "test.hpp"
 
@@ -216,6 +219,27 @@ TEST(Filters, EngineRunsAnyFilter) {
                  FilterEngine(std::make_shared<Largest>(), nullptr, nullptr, 0, 0, 0, BORDER_WRAP));
     EXPECT_ERROR(-215, "wholeSize.width > 0 && wholeSize.height > 0",
                  FilterEngine().proceed(nullptr, 0, 0, nullptr, 0));
+}
+
+// From C borders are replicated, and a bottom-up image has its derivatives in y turned.
+TEST(Filters, FromC) {
+    const Mat m = image(Size(12, 9), KX_8UC1);
+    Mat d(m.size(), KX_16S), expected, taps = Mat_<float>{{1, 2}, {-3, 4}};
+    ZebImage src = kxZebImage(m);
+    KxMat dst = headerOf(d), kernel = headerOf(taps), narrow = headerOf(d.colRange(0, 3));
+    for (const int origin : {0, 1}) {
+        src.origin = origin;
+        kxSobel(&src, &dst, 0, 1, 3);
+        Sobel(m, expected, KX_16S, 0, 1, 3, origin ? -1 : 1, 0, BORDER_REPLICATE);
+        EXPECT_TRUE(same(d, expected));
+    }
+    kxLaplace(&src, &dst, 5);
+    Laplacian(m, expected, KX_16S, 5, 1, 0, BORDER_REPLICATE);
+    EXPECT_TRUE(same(d, expected));
+    kxFilter2D(&src, &dst, &kernel, {-1, -1});
+    filter2D(m, expected, KX_16S, taps, Point(-1, -1), 0, BORDER_REPLICATE);
+    EXPECT_TRUE(same(d, expected));
+    EXPECT_ERROR(-215, "src.size() == dst.size() && src.channels() == dst.channels()", kxLaplace(&src, &narrow, 3));
 }
 
 TEST(Filters, Errors) {
