@@ -132,6 +132,17 @@ TEST(Filters, Derivatives) {
     EXPECT_TRUE(same(x, Mat_<float>{{1, 2, -1, -4, -1, 2, 1}}));
     EXPECT_TRUE(same(y, Mat_<float>{{-1}, {-4}, {-5}, {0}, {5}, {4}, {1}}));
 
+    // Bytes to 16 bits take a way of their own, with the same results.
+    const Mat colors = image(Size(90, 21), KX_8UC3);
+    for (const int border : {+BORDER_CONSTANT, +BORDER_REPLICATE, BORDER_REFLECT_101 | BORDER_ISOLATED})
+        for (const Rect& part : {Rect(0, 0, 90, 21), Rect(1, 2, 70, 7), Rect(5, 0, 3, 4)})
+            for (const int ksize : {-1, 3}) {
+                Mat whole, real;
+                Sobel(colors(part), whole, KX_16S, ksize > 0, ksize < 0, ksize, 1, 0, border);
+                Sobel(colors(part), real, KX_32F, ksize > 0, ksize < 0, ksize, 1, 0, border);
+                EXPECT_TRUE(near(whole, real, 0)) << part << border;
+            }
+
     // What stands in the middle of a difference doesn't count.
     Mat_<float> line(1, 8, 1.f), slope;
     line(0, 3) = INFINITY;

@@ -1,5 +1,8 @@
 // Derivatives, by kernels of whole numbers.
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/simd.hpp"
 #include "imgproc/src/filters/apply.hpp"
+#include "imgproc/src/filters/source_rows.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
@@ -89,6 +92,51 @@ void addSecondDerivatives(Mat src, OutputArray _dst, int ddepth, int ksize, doub
     }
 }
 
+// First derivatives of bytes in 16 bits, four rows at a time: differences along one direction, smoothed along the other
+// by the weights `outer`, `middle`, `outer`.
+template <bool AlongX>
+void deriveRows(const uchar* const (&src)[6], short* const (&dst)[4], int width, int cn, int outer, int middle) {
+    using namespace simd;
+    const auto splat16 = [](int v) { return splat<s16x16>(static_cast<short>(v)); };
+    const s16x16 outerWeight = splat16(outer), middleWeight = splat16(middle);
+    const auto smooth = [=](s16x16 a, s16x16 b, s16x16 c)
+                            KX_INLINED { return (a + c) * outerWeight + b * middleWeight; };
+    for (int x = 0; x < width; x += 16) {
+        s16x16 rows[6];
+        unrolled<6>([&](auto i) KX_INLINED {
+            const uchar* const p = src[i] + x;
+            const s16x16 left = loadAs<s16x16>(p), right = loadAs<s16x16>(p + 2 * cn);
+            rows[i] = AlongX ? right - left : smooth(left, loadAs<s16x16>(p + cn), right);
+        });
+        unrolled<4>([&](auto i) KX_INLINED {
+            const s16x16 v = AlongX ? smooth(rows[i], rows[i + 1], rows[i + 2]) : rows[i + 2] - rows[i];
+            if (x + 16 <= width) return store(dst[i] + x, v);
+            short last[16];
+            store(last, v);
+            std::memcpy(dst[i] + x, last, (width - x) * sizeof *last);
+        });
+    }
+}
+
+// `src` has four rows at least.
+void deriveBytes(const Mat& src, OutputArray _dst, bool alongX, int outer, int middle, int borderType) {
+    PaddedRows rows(src, Size(3, 3), Point(1, 1), borderType);
+    Mat dst = createOutput(_dst, src.rows, src.cols, KX_16SC(src.channels()), {&rows.source});
+    const int cn = src.channels();
+    SourceRows<6> source(rows, 2 * cn + SourceRows<6>::kPiece);
+    for (int next = 0; next < dst.rows; next += 4) {
+        const int y = std::min(next, dst.rows - 4);
+        for (int i = 0; i < 6; i++) source.read(i, y - 1 + i);
+        source.forPieces(dst.cols * cn, [&](int begin, int end, const uchar* const(&from)[6]) {
+            const uchar* in[6];
+            short* out[4];
+            for (int i = 0; i < 6; i++) in[i] = from[i] + begin;
+            for (int i = 0; i < 4; i++) out[i] = dst.ptr<short>(y + i) + begin;
+            (alongX ? deriveRows<true> : deriveRows<false>)(in, out, end - begin, cn, outer, middle);
+        });
+    }
+}
+
 }  // namespace
 
 void getDerivKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize, bool normalize, int ktype) {
@@ -106,6 +154,11 @@ Ptr<FilterEngine> createDerivFilter(int srcType, int dstType, int dx, int dy, in
 
 void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize, double scale, double delta,
            int borderType) {
+    const bool first = dx >= 0 && dy >= 0 && dx + dy == 1 && (ksize == 3 || ksize <= 0);
+    if (first && scale == 1 && delta == 0 && src.depth() == KX_8U && ddepth == KX_16S && src.dims() <= 2 &&
+        src.rows() >= 4 && src.cols() > 0 && (borderType & ~BORDER_ISOLATED) != BORDER_WRAP)
+        return deriveBytes(src.getMat(), dst, dx == 1, ksize == 3 ? 1 : 3, ksize == 3 ? 2 : 10, borderType);
+
     const int sdepth = src.depth(), ktype = std::max({int(KX_32F), sdepth, ddepth});
     Mat x, y;
     getDerivKernels(x, y, dx, dy, ksize, false, ktype);
