@@ -14,17 +14,23 @@ namespace {
 
 template <size_t Size>
 void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar* dst) {
-    const size_t esz = Size ? Size : s.elemSize;
+    // Copies, as writing a pixel might change the sampler for all that the compiler knows.
+    const uchar* const data = s.data;
+    const size_t step = s.step, esz = Size ? Size : s.elemSize;
+    const unsigned width = s.width, height = s.height;
+    const int borderType = s.borderType;
     for (int i = 0; i < n; i++, dst += esz) {
         int x = places[i].x, y = places[i].y;
-        const uchar* p = s.border;
-        if (unsigned(x) >= unsigned(s.width) || unsigned(y) >= unsigned(s.height)) {
-            if (s.borderType == BORDER_TRANSPARENT) continue;
-            x = borderInterpolate(x, s.width, s.borderType);
-            y = borderInterpolate(y, s.height, s.borderType);
+        if (unsigned(x) >= width || unsigned(y) >= height) {
+            if (borderType == BORDER_TRANSPARENT) continue;
+            if (borderType == BORDER_CONSTANT) {
+                std::memcpy(dst, s.border, esz);
+                continue;
+            }
+            x = borderInterpolate(x, width, borderType);
+            y = borderInterpolate(y, height, borderType);
         }
-        if (x >= 0 && y >= 0) p = s.at(x, y);
-        std::memcpy(dst, p, esz);
+        std::memcpy(dst, data + y * step + x * esz, esz);
     }
 }
 
