@@ -2,7 +2,6 @@
 #include <cmath>
 #include <limits>
 
-#include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -26,6 +25,10 @@ float radiusOf(int pass, float sigma) { return extentOf(pass, sigma) * std::sqrt
 
 // The place of the first of the n increasing coordinates from `start` on that is greater than `limit`, or n.
 int firstAbove(const float* coordinate, int n, int start, float limit) {
+    using namespace simd;
+    for (; start <= n - 8; start += 8)  // eight at once: how far it is to the next one can't be foreseen
+        if (const int steps = first(load<f32x8>(coordinate + start) > splat<f32x8>(limit)); steps < 8)
+            return start + steps;
     while (start < n && !(coordinate[start] > limit)) start++;
     return start;
 }
