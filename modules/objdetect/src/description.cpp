@@ -42,8 +42,7 @@ bool CascadeDescription::read(const FileNode& root) {
     const int maxCatCount = params["maxCatCount"];
     const bool categorical = maxCatCount > 0;
     subsetWords = categorical ? static_cast<int>((int64(maxCatCount) + 31) / 32) : 0;
-    if (!readFeatures(features)) return false;
-
+    const int featureCount = static_cast<int>(features.size());
     for (FileNodeIterator it = stageList.begin(); it.remaining(); ++it) {
         const FileNode stage = *it, trees = stage["weakClassifiers"];
         if (trees.empty()) return false;
@@ -51,19 +50,18 @@ bool CascadeDescription::read(const FileNode& root) {
         const float threshold = float(stage["stageThreshold"]) - 1e-5f;
         stages.push_back({static_cast<int>(treeSizes.size()), static_cast<int>(trees.size()), threshold});
         for (FileNodeIterator tree = trees.begin(); tree.remaining(); ++tree)
-            if (!readTree(*tree, categorical)) return false;
+            if (!readTree(*tree, categorical, featureCount)) return false;
     }
     stumps = !treeSizes.empty() && std::all_of(treeSizes.begin(), treeSizes.end(), [](int n) { return n == 1; });
-    return true;
+    return readFeatures(features);
 }
 
-bool CascadeDescription::readTree(const FileNode& tree, bool categorical) {
+bool CascadeDescription::readTree(const FileNode& tree, bool categorical, int featureCount) {
     const FileNode internalNodes = tree["internalNodes"], leafValues = tree["leafValues"];
     if (internalNodes.empty() || leafValues.empty()) return false;
     const size_t stride = categorical ? 3 + size_t(subsetWords) : 4, count = internalNodes.size() / stride;
     if (count == 0 || internalNodes.size() % stride != 0 || leafValues.size() != count + 1) return false;
-    const int n = static_cast<int>(count),
-              featureCount = static_cast<int>(std::max(haarFeatures.size(), blocks.size()));
+    const int n = static_cast<int>(count);
 
     FileNodeIterator it = internalNodes.begin();
     for (int i = 0; i < n; i++) {

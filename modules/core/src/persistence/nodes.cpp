@@ -141,7 +141,8 @@ FileNodeIterator& FileNodeIterator::readRaw(const std::string& fmt, void* vec, s
 void FileNode::readRaw(const std::string& fmt, void* vec, size_t len) const { begin().readRaw(fmt, vec, len); }
 
 FileNode FileStorage::root(int i) const {
-    return 0 <= i && i < static_cast<int>(p->top_nodes.size()) ? p->top_nodes[i] : FileNode();
+    // Through this storage, whose copies share the nodes but may live longer than the one that read them.
+    return 0 <= i && i < static_cast<int>(p->top_nodes.size()) ? FileNode(this, p->top_nodes[i].ofs) : FileNode();
 }
 FileNode FileStorage::getFirstTopLevelNode() const { return *root().begin(); }
 FileNode FileStorage::operator[](const std::string& name) const { return root()[name]; }
