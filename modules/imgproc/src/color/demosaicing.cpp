@@ -149,12 +149,26 @@ T grayOf(const Neighbours<T>& n, bool green, unsigned own, unsigned other) {
     return static_cast<T>(sum);
 }
 
-// Every product with its fraction cut off. Bytes are computed so in groups of 14, which leave a rest at the end.
-uchar truncatedGrayOf(const Neighbours<uchar>& n, bool green, unsigned own, unsigned other) {
-    const unsigned sum =
-        green ? (n.center * 2 * greenWeight >> 13) + (n.ends * other >> 13) + (n.sides * own >> 13)
-              : (n.center * own >> 12) + ((n.ends + n.sides) * greenWeight >> 14) + (n.corners * other >> 14);
-    return static_cast<uchar>((sum + 2) >> 2);
+// Bytes are computed in groups of 14, each product with its fraction cut off. Here are `width` of them, of which every
+// other one is green, from the second on; and two more, which the rest of the row replaces.
+void fillWithTruncatedGray(const uchar* row, ptrdiff_t step, uchar* dst, int width, unsigned own, unsigned other) {
+    const s16x16 green = as<s16x16>(splat<u32x8>(0xFFFF0000));
+    const auto product = [](u16x16 v, unsigned weight, int bits) KX_INLINED {  // v * weight >> bits
+        return mulHigh(v << (16 - bits), splat<u16x16>(static_cast<uint16_t>(weight)));
+    };
+    for (int start = 0; start < width; start += 16) {
+        const uchar* const p = row + std::min(start, width + 2 - 16);
+        const auto at = [=](int dy, int dx) { return loadAs<u16x16>(p + dy * step + dx); };
+        const u16x16 center = at(0, 0), sides = at(0, -1) + at(0, 1), ends = at(-1, 0) + at(1, 0),
+                     corners = at(-1, -1) + at(-1, 1) + at(1, -1) + at(1, 1);
+        const u16x16 ofGreen =
+            product(center, 2 * greenWeight, 13) + product(ends, other, 13) + product(sides, own, 13);
+        const u16x16 ofOthers =
+            product(center, own, 12) + product(ends + sides, greenWeight, 14) + product(corners, other, 14);
+        const u16x16 gray = (select(green, ofGreen, ofOthers) + splat<u16x16>(2)) >> 2;
+        const u8x32 bytes = narrow<u8x32>(gray, gray);
+        std::memcpy(dst + (p - row), &bytes, 16);
+    }
 }
 
 template <class T>
@@ -177,7 +191,11 @@ void fillWithGray(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
         };
         if constexpr (sizeof(T) == 1) {
             fill(x + mosaic.isGreen(y, 1), grayOf<T>);
-            fill(x + (width >= 18 ? (width - 4) / 14 * 14 : 0), truncatedGrayOf);
+            if (width >= 18) {
+                const int groups = (width - 4) / 14 * 14;
+                fillWithTruncatedGray(row + x, step, to + x, groups, own, other);
+                x += groups;
+            }
         }
         fill(width + 1, grayOf<T>);
     }
