@@ -226,6 +226,9 @@ TEST(Filters, EngineRunsAnyFilter) {
         EXPECT_ERROR(-215, "src && dst && count > 0",
                      engine.proceed(view.data, int(view.step[0]), 1, rows.data, int(rows.step[0])));
     }
+    Mat none;  // a view without pixels gives nothing
+    FilterEngine(std::make_shared<Largest>(), nullptr, nullptr, 0, 0, 0)
+        .apply(Mat(9, 9, KX_8U)(Rect(4, 4, 0, 2)), none, Size(9, 9), Point(4, 4));
     EXPECT_ERROR(-215, "columnBorderType != BORDER_WRAP",
                  FilterEngine(std::make_shared<Largest>(), nullptr, nullptr, 0, 0, 0, BORDER_WRAP));
     EXPECT_ERROR(-215, "wholeSize.width > 0 && wholeSize.height > 0",
@@ -251,6 +254,20 @@ TEST(Filters, FromC) {
     filter2D(m, expected, KX_16S, taps, Point(-1, -1), 0, BORDER_REPLICATE);
     EXPECT_TRUE(same(d, expected));
     EXPECT_ERROR(-215, "src.size() == dst.size() && src.channels() == dst.channels()", kxLaplace(&src, &narrow, 3));
+}
+
+// The output gives up the memory that the source lies in.
+TEST(Filters, SourceWithoutAShareInItsMemory) {
+    const auto filters = {+[](const Mat& src, Mat& dst) { filter2D(src, dst, -1, Mat::ones(3, 3, KX_32F) / 9); },
+                          +[](const Mat& src, Mat& dst) { Laplacian(src, dst, KX_16S, 5); },
+                          +[](const Mat& src, Mat& dst) { morphologyEx(src, dst, MORPH_TOP_HAT); }};
+    for (const auto filter : filters) {
+        Mat memory = image(Size(500, 400), KX_8UC1), expected;
+        const Mat src(300, 500, KX_8UC1, memory.data);
+        filter(src.clone(), expected);
+        filter(src, memory);
+        EXPECT_TRUE(same(memory, expected));
+    }
 }
 
 TEST(Filters, Errors) {

@@ -242,6 +242,7 @@ void FilterEngine::apply(const Mat& src, Mat& dst, const Size& wholeSize_, const
     KX_Assert(src.type() == srcType && dst.type() == dstType);
     KX_Assert(src.step[0] <= INT_MAX && dst.step[0] <= INT_MAX);
     const int y = start(src, wholeSize_, roiOffset);
+    if (src.empty() && !wholeSize.empty()) return;  // a view without pixels
     proceed(src.data + y * static_cast<ptrdiff_t>(src.step[0]), static_cast<int>(src.step[0]), stopY - startY, dst.data,
             static_cast<int>(dst.step[0]));
 }
@@ -249,12 +250,14 @@ void FilterEngine::apply(const Mat& src, Mat& dst, const Size& wholeSize_, const
 Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray _dst, int dstType, int borderType) {
     KX_Assert(src.dims <= 2);
     borderInterpolate(-1, 1, borderType & ~BORDER_ISOLATED);  // an error while the output is untouched
-    Mat surroundings = src, input = src;
+    Mat surroundings = src;
     const Point end = Point(whole.size) - whole.offset - Point(src.size());
     if (whole.size != src.size()) surroundings.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
-    const Mat dst = createOutput(_dst, src, dstType, {&input});
+    // A source without a share in its memory may lose it now.
+    const Mat dst = src.u ? createOutput(_dst, src, dstType, {}) : createOutput(_dst, src, dstType, {&surroundings});
     const bool inPlace = dst.data == src.data && dst.step[0] == src.step[0] && dst.elemSize() == src.elemSize();
-    if (!inPlace && overlaps(dst, surroundings)) src = surroundings.clone()(Rect(whole.offset, src.size()));
+    if (!inPlace && overlaps(dst, surroundings)) surroundings = surroundings.clone();
+    if (!src.empty()) src = surroundings(Rect(whole.offset, src.size()));
     return dst;
 }
 

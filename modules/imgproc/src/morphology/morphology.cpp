@@ -70,10 +70,7 @@ public:
           anchor_(normalizeAnchor(anchor, ksize_)),
           borderType_(borderType) {
         if (iterations == 0 || kernel.total() == 1) return;
-        if (kernel.empty()) {
-            ksize_ = Size(3, 3);
-            anchor_ = normalizeAnchor(Point(-1, -1), iterations < 0 ? Size() : ksize_);
-        }
+        if (kernel.empty()) anchor_ = normalizeAnchor(Point(-1, -1), iterations < 0 ? Size() : ksize_);
         const bool isRectangle = kernel.empty() || countNonZero(kernel) == static_cast<int>(kernel.total());
         extrema_ = &extremaOf(op, type, isRectangle ? "getMorphologyRowFilter" : "getMorphologyFilter");
         if (!isRectangle) {
@@ -300,6 +297,7 @@ void morphologyEx(InputArray _src, OutputArray _dst, int op, InputArray _kernel,
     KX_Assert(src.dims <= 2);
     // A kernel of one element copies anything, but these can't be subtracted.
     KX_Require(src.depth() != KX_16F, Error::NotImplemented, format("Unsupported data type (=%d)", src.type()));
+    const Mat held = _dst.getMat();  // the source may lie in it without a share
     _dst.create(src.size(), src.type());
     if (src.empty()) return;
     const Mat dst = _dst.getMat();
