@@ -99,7 +99,7 @@ private:
 
         Size ksize = ksize_;
         Point anchor = anchor_;
-        if (runs_.empty()) {  // one that covers the image and its reflections can't grow any more
+        if (growth_ > 1) {  // one that covers the image and its reflections can't grow any more
             const Size whole = WholeImage(src, borderType_).size;
             const auto grown = [this](int reach, int size) {
                 return static_cast<int>(std::min(int64_t(reach) * growth_, 2 * int64_t(size)));
