@@ -2,7 +2,7 @@
 //
 // Steps are in bytes, sizes in pixels of the colour image; `depth` is KX_8U, KX_16U or KX_32F, `scn` and `dcn` the 3 or
 // 4 channels of the colour side, and with `redFirst` they are in the order red, green, blue. Nothing is checked: the
-// buffers must hold what the sizes say, and must not overlap.
+// buffers must hold what the sizes say, and must not overlap. Between pixels of one size they may be the same.
 #pragma once
 
 #include "kestrix2/core/defs.h"

@@ -59,7 +59,11 @@ Conversion::Conversion(InputArray _src, OutputArray _dst, int dcn, const Choice&
                      "sz.width % 2 == 0 && sz.height % 3 == 0");
         sz.height = sz.height / 3 * 2;
     }
-    dst = createOutput(_dst, sz.height, sz.width, KX_MAKETYPE(depth, dcn), {&src});
+    const int type = KX_MAKETYPE(depth, dcn);
+    if (type == src.type() && size == FrameSize::AsSource)
+        dst = createOutput(_dst, src, type, {&src});  // perhaps in place
+    else
+        dst = createOutput(_dst, sz.height, sz.width, type, {&src});
 }
 
 }  // namespace kx

@@ -32,18 +32,18 @@ struct Conversion {
 };
 
 // Calls f(src, dst) for every N pixels of a row, of `scn` and `dcn` channels. The last ones are done again with their
-// neighbours; a shorter row goes through a buffer.
+// neighbours, or go through a buffer where these are gone: in a shorter row, or in place.
 template <int N, int scn, int dcn, class S, class D, class F>
 inline void forPixels(const S* src, D* dst, int width, F f) {
     int x = 0;
     for (; x <= width - N; x += N) f(src + x * scn, dst + x * dcn);
     if (x >= width) return;
-    if (x > 0) return f(src + (width - N) * scn, dst + (width - N) * dcn);
+    if (x > 0 && static_cast<const void*>(src) != dst) return f(src + (width - N) * scn, dst + (width - N) * dcn);
     S in[N * scn] = {};
     D out[N * dcn];
-    std::memcpy(in, src, width * scn * sizeof(S));
+    std::memcpy(in, src + x * scn, (width - x) * scn * sizeof(S));
     f(static_cast<const S*>(in), static_cast<D*>(out));
-    std::memcpy(dst, out, width * dcn * sizeof(D));
+    std::memcpy(dst + x * dcn, out, (width - x) * dcn * sizeof(D));
 }
 
 // Calls f(src, dst) for every row.
