@@ -109,7 +109,7 @@ void toGray(const float* src, float* dst, int width, bool redFirst) {
             store(q, fma(in[2], w(2), fma(in[second], w(second), in[first] * w(first))));
         };
     };
-    const int groups = width - width % 4;
+    const ptrdiff_t groups = width - width % 4;
     forPixels<8, scn, 1>(src, dst, groups, weigh(0, 1));
     forPixels<8, scn, 1>(src + groups * scn, dst + groups, width - groups, weigh(1, 0));
 }
@@ -155,7 +155,7 @@ template <class F>
 void forSinglePixels(const uchar* src, size_t srcStep, int scn, uchar* dst, size_t dstStep, int dcn, int width,
                      int height, F f) {
     for (int y = 0; y < height; y++)
-        for (int x = 0; x < width; x++) f(src + y * srcStep + x * scn, dst + y * dstStep + x * dcn);
+        for (ptrdiff_t x = 0; x < width; x++) f(src + y * srcStep + x * scn, dst + y * dstStep + x * dcn);
 }
 
 Word readWord(const uchar* p) {

@@ -183,7 +183,7 @@ void toLuma(const float* src, float* dst, int width, const Order& o) {
             storeChannels(q, out);
         };
     };
-    const int groups = width - width % 4;
+    const ptrdiff_t groups = width - width % 4;
     forPixels<8, scn, 3>(src, dst, groups, convert(0, 1));
     forPixels<8, scn, 3>(src + groups * scn, dst + groups * 3, width - groups, convert(1, 0));
 }
@@ -206,7 +206,7 @@ void toColor(const float* src, float* dst, int width, const Order& o) {
             storeChannels(q, out);
         };
     };
-    const int groups = width - width % 4;
+    const ptrdiff_t groups = width - width % 4;
     forPixels<8, 3, dcn>(src, dst, groups, convert(true));
     forPixels<8, 3, dcn>(src + groups * 3, dst + groups * dcn, width - groups, convert(false));
 }

@@ -34,8 +34,8 @@ struct Conversion {
 // Calls f(src, dst) for every N pixels of a row, of `scn` and `dcn` channels. The last ones are done again with their
 // neighbours, or go through a buffer where these are gone: in a shorter row, or in place.
 template <int N, int scn, int dcn, class S, class D, class F>
-inline void forPixels(const S* src, D* dst, int width, F f) {
-    int x = 0;
+inline void forPixels(const S* src, D* dst, ptrdiff_t width, F f) {
+    ptrdiff_t x = 0;
     for (; x <= width - N; x += N) f(src + x * scn, dst + x * dcn);
     if (x >= width) return;
     if (x > 0 && static_cast<const void*>(src) != dst) return f(src + (width - N) * scn, dst + (width - N) * dcn);
