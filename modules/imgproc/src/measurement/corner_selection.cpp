@@ -105,10 +105,11 @@ void goodFeaturesToTrack(InputArray _image, OutputArray _corners, int maxCorners
     std::sort(candidates.begin(), candidates.end());
 
     std::vector<Point2f> corners;
-    Neighbourhood taken(image.size(), std::max(minDistance, 1.));
+    const bool anywhere = minDistance <= 1;  // different pixels are that far apart
+    Neighbourhood taken(anywhere ? Size(1, 1) : image.size(), std::max(minDistance, 1.));
     for (const Candidate& c : candidates) {
         if (maxCorners > 0 && corners.size() == static_cast<size_t>(maxCorners)) break;
-        if (minDistance < 1 || taken.take(c)) corners.emplace_back(c.x, c.y);
+        if (anywhere || taken.take(c)) corners.emplace_back(c.x, c.y);
     }
     if (corners.empty()) return _corners.release();
     Mat(corners).convertTo(_corners, _corners.fixedType() ? _corners.type() : KX_32F);
