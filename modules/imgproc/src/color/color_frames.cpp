@@ -147,8 +147,8 @@ void cvtThreePlaneYUVtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t 
 
 void cvtOnePlaneYUVtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int dcn,
                          bool redFirst, int chromaOrder, int lumaOffset) {
-    KX_Require((dcn == 3 || dcn == 4) && unsigned(chromaOrder) + unsigned(lumaOffset) <= 1, Error::BadFlag,
-               unsupportedCode);
+    KX_Require((dcn == 3 || dcn == 4) && unsigned(chromaOrder | lumaOffset) <= 1 && !(chromaOrder & lumaOffset),
+               Error::BadFlag, unsupportedCode);
     KX_Assert(width % 2 == 0);
     AutoBuffer<uchar, 4096> lines(2 * size_t(width));
     uchar *const y = lines.data(), *const pairs = y + width;
