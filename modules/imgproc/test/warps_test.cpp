@@ -88,6 +88,9 @@ TEST(Warps, UnusualMatrices) {
     warpPerspective(src, dst, Mat(3, 3, KX_64F, Scalar(INFINITY)), Size(), INTER_LINEAR | WARP_INVERSE_MAP,
                     BORDER_CONSTANT, Scalar(5));
     EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));
+    warpAffine(src, dst, Mat(2, 3, KX_64F, Scalar(INFINITY)), Size(), INTER_LINEAR | WARP_INVERSE_MAP, BORDER_CONSTANT,
+               Scalar(6));
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{6, 6}, {6, 6}}));
     warpAffine(src, dst, Mat_<double>{{1, 0, 1e300}, {0, 1, 0}}, Size(40000, 1), INTER_LINEAR, BORDER_REPLICATE);
     EXPECT_EQ(countNonZero(dst != 7), 0);
 }

@@ -58,7 +58,9 @@ bool staysNear(const double* m, Size size) {
 // For matrices that don't stay near.
 void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
     const AffineRounding rounding(sampler);
-    const auto fixed = [](double v) { return saturate_cast<int64>(std::clamp(v * 1024, -0x1p60, 0x1p60)); };
+    const auto fixed = [](double v) {  // in this order NaN becomes the farthest place
+        return saturate_cast<int64>(std::max(-0x1p60, std::min(0x1p60, v * 1024)));
+    };
     forStretches(dst.size(), longestStretch, [&](int left, int y, int n) {
         Place places[longestStretch];
         ushort fractions[longestStretch];
