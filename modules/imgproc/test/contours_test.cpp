@@ -116,4 +116,9 @@ TEST(Contours, Errors) {
     EXPECT_ERROR(-215, text, boundingRect(Mat::ones(3, 3, KX_32F)));
     EXPECT_ERROR(-215, "img.depth() <= KX_8S && img.channels() == 1", boundingRect(Mat::ones(3, 3, KX_8UC2)));
     EXPECT_ERROR(-201, "There should be at least 5 points to fit the ellipse", fitEllipseAMS(square));
+    Point corners[4];
+    KxMat table;
+    kxInitMatHeader(&table, 2, 2, KX_32SC2, corners, 16);
+    EXPECT_ERROR(-5, "The matrix converted to point sequence must be 1-dimensional and continuous",
+                 kxBoundingRect(&table, 0));
 }

@@ -291,6 +291,7 @@ TEST(Drawing, FarOutsideCostsNothing) {
     EXPECT_TRUE(same(drawn(size, [&](Mat& m) { circle(m, {0, 0}, far, white, FILLED); }), whole));
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { circle(m, {far + 7, 20}, far, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { line(m, {-far, -far}, {far, far}, white); })), 40);
+    EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { drawMarker(m, {INT_MAX, 20}, white); })), 0);
     EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
@@ -408,6 +409,12 @@ TEST(ContourDrawing, AreDrawnToTheLevel) {
             });
             EXPECT_TRUE(same(m, plain)) << index << ' ' << level << ' ' << nested << ' ' << thickness;
         }
+
+    // A filled one is closed by its first point, which shows in a smooth outline.
+    const std::vector<std::vector<Point>> triangle = {{{5, 4}, {20, 6}, {9, 15}}},
+                                          closed = {{{5, 4}, {20, 6}, {9, 15}, {5, 4}}};
+    EXPECT_TRUE(same(drawn({30, 20}, [&](Mat& to) { drawContours(to, triangle, 0, white, FILLED, LINE_ANTIALIASED); }),
+                     drawn({30, 20}, [&](Mat& to) { fillPoly(to, closed, white, LINE_ANTIALIASED); })));
 }
 
 TEST(ContourDrawing, RefuseWhatIsNone) {

@@ -322,7 +322,9 @@ TEST(FloodFill, ConvertsTolerances) {
     EXPECT_EQ(area(row, 5, 2.9), 3);
     EXPECT_EQ(area(row, 2.9, 9), 1);
     EXPECT_EQ(area(row, 300, 300), 5);
-    EXPECT_EQ(area(Mat_<int>{{INT_MAX, INT_MIN}}, 1, 1), 1);
+    Mat far(1, 20, KX_32S, Scalar(INT_MIN));
+    far.at<int>(0, 0) = INT_MAX;
+    EXPECT_EQ(area(far, 1, 1), 1);
     EXPECT_EQ(area(Mat_<float>{{1, 1.5, NAN}}, 0.5, 0.5), 2);
     Mat wide(2, 70000, KX_8U, Scalar(0));
     EXPECT_EQ(floodFill(wide, {69999, 1}, 300), 140000);

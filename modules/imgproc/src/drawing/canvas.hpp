@@ -77,7 +77,7 @@ void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, i
                  int lineType);
 
 // Each line from one point to the next has a round end only.
-void drawContour(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType);
+void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType);
 
 // Points as they come from callers.
 inline int countPoints(const Mat& list, const char* function) {

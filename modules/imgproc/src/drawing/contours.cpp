@@ -5,10 +5,9 @@
 
 namespace kx {
 
-void drawContour(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType) {
-    const size_t n = points.size();
-    for (size_t i = 1; i < n + closed; i++)
-        drawStroke(canvas, points[i - 1], points[i % n], thickness, lineType, CapAtEnd, 0);
+void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType) {
+    for (size_t i = 1; i < points.size(); i++)
+        drawStroke(canvas, points[i - 1], points[i], thickness, lineType, CapAtEnd, 0);
 }
 
 void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int contourIdx, const Scalar& color,
@@ -62,8 +61,9 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
     for (const int i : chosen) {
         std::vector<Point2l> points = widened(contours[i].ptr<Point>(), contours[i].checkVector(2, KX_32S));
         for (Point2l& p : points) p = p + Point2l(offset);
+        points.push_back(points[0]);  // also when filled: a smooth outline has a dot there
         if (thickness >= 0)
-            drawContour(canvas, points, true, thickness, lineType);
+            drawContour(canvas, points, thickness, lineType);
         else
             polygons.add(points, 0);
     }

@@ -61,10 +61,11 @@ void rectangle(InputOutputArray img, Rect rect, const Scalar& color, int thickne
 
 void drawMarker(InputOutputArray img, Point position, const Scalar& color, int markerType, int markerSize,
                 int thickness, int lineType) {
-    const int s = markerSize / 2;
+    const int64 s = markerSize / 2;
+    const auto place = [&](Point p) { return Point(Point2l(position.x + p.x * s, position.y + p.y * s)); };
     const auto draw = [&](std::initializer_list<Point> corners) {
         for (const Point* p = corners.begin(); p + 1 != corners.end(); p++)
-            line(img, position + p[0] * s, position + p[1] * s, color, thickness, lineType);
+            line(img, place(p[0]), place(p[1]), color, thickness, lineType);
     };
     switch (markerType) {
         case MARKER_TILTED_CROSS:

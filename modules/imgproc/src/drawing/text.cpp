@@ -168,7 +168,7 @@ void putText(InputOutputArray _img, const String& text, Point org, int fontFace,
 
 Size getTextSize(const String& text, int fontFace, double fontScale, int thickness, int* baseLine) {
     Typesetter glyphs(text, fontFace);
-    const int height = kxRound(glyphs.capitalHeight() * fontScale + (thickness + 1) / 2);
+    const int height = kxRound(glyphs.capitalHeight() * fontScale + (int64(thickness) + 1) / 2);
     double width = 0;
     while (const char* glyph = glyphs.next()) width += (coordinate(glyph[1]) - coordinate(glyph[0])) * fontScale;
     if (baseLine) *baseLine = kxRound(glyphs.baseline() * fontScale + thickness * 0.5);
@@ -176,7 +176,7 @@ Size getTextSize(const String& text, int fontFace, double fontScale, int thickne
 }
 
 double getFontScaleFromHeight(int fontFace, int pixelHeight, int thickness) {
-    return (pixelHeight - (thickness + 1) * 0.5) / Typesetter(String(), fontFace).capitalHeight();
+    return (pixelHeight - (thickness + 1.0) * 0.5) / Typesetter(String(), fontFace).capitalHeight();
 }
 
 }  // namespace kx

@@ -148,8 +148,8 @@ KxRect kxBoundingRect(KxArr* arr, int update) {
         const int type = KX_MAT_TYPE(mat->type);
         KX_Require(type == KX_8UC1 || type == KX_8SC1 || type == KX_32SC2 || type == KX_32FC2, Error::UnsupportedFormat,
                    "The image/matrix format is not supported by the function");
-        const Mat m = kxarrToMat(mat);
-        rect = m.depth() <= KX_8S ? maskBoundingRect(m) : pointSetBoundingRect(m);
+        rect = KX_MAT_DEPTH(type) <= KX_8S ? maskBoundingRect(kxarrToMat(mat))
+                                           : pointSetBoundingRect(kxarrToMat(Curve(mat, 0, __func__).seq));
     }
     const KxRect result = {rect.x, rect.y, rect.width, rect.height};
     if (contour) contour->rect = result;

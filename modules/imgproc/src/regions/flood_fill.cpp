@@ -117,7 +117,7 @@ public:
             return bits((max(a, subSaturated(b, below)) == a) & (min(a, addSaturated(b, above)) == a));
         } else {  // the differences fit unsigned lanes
             using U = simd::u32x8;
-            const U up = simd::as<U>(a - b), down = simd::as<U>(b - a);
+            const U up = simd::as<U>(a) - simd::as<U>(b), down = simd::as<U>(b) - simd::as<U>(a);
             return bits(select(a >= b, simd::as<V>(up <= simd::as<U>(above)), simd::as<V>(down <= simd::as<U>(below))));
         }
     }
