@@ -542,6 +542,7 @@ TEST(Drawing, ReachesCallersFromC) {
     EXPECT_EQ(color(300, KX_8UC1), Scalar(255));
     EXPECT_EQ(color(0.5, KX_32FC2), Scalar(0.5, 0.5));
     EXPECT_EQ(color(-1, KX_8SC2), Scalar::all(255));
+    EXPECT_EQ(color(0xFF0000FF, KX_8UC4), Scalar(255, 0, 0, 255));
 }
 
 namespace {

@@ -167,7 +167,7 @@ KxScalar kxColorToScalar(double packedColor, int type) {
         std::fill_n(result.val, std::min(cn, 4), packedColor);
         return result;
     }
-    const int color = kxRound(packedColor);
+    const int64 color = saturate_cast<int64>(packedColor);  // with four channels it may need all 32 bits
     if (cn == 1)
         result.val[0] = depth == KX_8U ? saturate_cast<uchar>(color) : saturate_cast<schar>(color);
     else
