@@ -98,7 +98,11 @@ TEST(Denoising, AsDefined) {
     };
     for (const Case& c : cases) {
         std::vector<Mat> frames;
-        for (int i = 0; i < c.frames; i++) frames.push_back(picture(c.rows, c.cols, c.type, 24, i + 1));
+        for (int i = 0; i < c.frames; i++) {
+            frames.push_back(picture(c.rows, c.cols, c.type, 24, i + 1));
+            frames[i].ptr()[0] = 0;  // the largest difference
+            frames[i].ptr()[1] = 255;
+        }
         const Mat expected = denoised(frames, c);
         Mat dst;
         if (c.frames == 1) {

@@ -251,6 +251,12 @@ TEST(Exposures, Alignment) {
     cvtColor(images[1], gray, COLOR_RGB_TO_GRAY);
     EXPECT_EQ(createAlignMTB(9)->calculateShift(gray.rowRange(0, 40), gray.rowRange(0, 40)), Point());
 
+    // A single row can't be moved up or down, and images moved by all their size are black.
+    align->process(std::vector<Mat>{images[1].row(50), images[1].row(50)}, dst);
+    EXPECT_EQ(dst[0].rows, 1);
+    align->shiftMat(images[0], moved, Point(0, -120));
+    EXPECT_TRUE(same(moved, Mat::zeros(120, 160, KX_8UC3)));
+
     const uchar values[] = {10, 10, 14, 15, 20, 200};
     Mat above, counts;
     align->computeBitmaps(Mat(1, 6, KX_8U, const_cast<uchar*>(values)), above, counts);  // the median is 15

@@ -253,7 +253,8 @@ private:
         } else {
             using Signed = simd::Vec<MaskLane<Lane>>;
             const Signed difference = loadAs<Signed>(a) - loadAs<Signed>(b);
-            return as<Distances>(squared ? difference * difference : abs(difference));
+            const Distances wrapped = as<Distances>(difference);  // 255 * 255 has no room beside a sign
+            return squared ? wrapped * wrapped : as<Distances>(abs(difference));
         }
     }
     KX_SIMD_INLINE static void add(Sum* p, Sums v) { store(p, load<Sums>(p) + v); }

@@ -128,6 +128,8 @@ public:
             for (int dx = -1; dx <= 1; dx++)
                 for (int dy = -1; dy <= 1; dy++) {
                     const Point candidate = around + Point(dx, dy);
+                    const bool overlap = std::abs(candidate.x) < sides0.cols && std::abs(candidate.y) < sides0.rows;
+                    if (!overlap) continue;
                     const int64_t count = differences(sides0, sides1, candidate);
                     if (count >= least) continue;
                     least = count;
@@ -142,7 +144,7 @@ public:
         const Size size(src.cols - std::abs(shift.x), src.rows - std::abs(shift.y));
         Mat moved = Mat::zeros(src.size(), src.type());
         const Mat kept = src(Rect(Point(std::max(-shift.x, 0), std::max(-shift.y, 0)), size));
-        kept.copyTo(moved(Rect(Point(std::max(shift.x, 0), std::max(shift.y, 0)), size)));
+        if (!kept.empty()) kept.copyTo(moved(Rect(Point(std::max(shift.x, 0), std::max(shift.y, 0)), size)));
         moved.copyTo(dst);
     }
 
