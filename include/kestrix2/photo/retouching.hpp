@@ -41,8 +41,8 @@ enum EdgePreservingFilters {
     FILTER_NORMALIZED = 2  // smooths flat parts more evenly
 };
 
-// Smooths what lies between edges. `sigma_s` tells how far, in pixels, `sigma_r` from 0 to 1 how large a difference is
-// no edge yet; here and below.
+// Smooths what lies between edges. `sigma_s` tells how far, in pixels, `sigma_r` up to 1 how large a difference is no
+// edge yet; both are above 0, here and below.
 KX_API void edgePreservingFilter(InputArray src, OutputArray dst, int flags = FILTER_RECURSIVE, float sigma_s = 60,
                                  float sigma_r = 0.4f);
 

@@ -86,6 +86,9 @@ TEST(Stylization, EdgePreservingFilter) {
     EXPECT_ERROR(-215, "s >= 0", edgePreservingFilter(Mat(), dst));
     EXPECT_ERROR(-215, "img.channels() <= 3", edgePreservingFilter(Mat(4, 4, KX_8UC4), dst));
     EXPECT_ERROR(-215, "img.channels() == 3", edgePreservingFilter(Mat(4, 4, KX_8U), dst, FILTER_NORMALIZED));
+    for (const int flags : {FILTER_RECURSIVE, FILTER_NORMALIZED})
+        EXPECT_ERROR(-215, "sigma_s > 0 && sigma_r > 0 && isfinite(sigma_s / sigma_r)",
+                     edgePreservingFilter(Mat(4, 4, KX_8UC3), dst, flags, 60, 0));
     EXPECT_TRUE(dst.empty());
 }
 

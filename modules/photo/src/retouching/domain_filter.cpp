@@ -63,7 +63,7 @@ void Domain_Filter::getGradienty(const Mat& img, Mat& gy) { subtractNeighbours(i
 
 void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r) {
     const int rows = img.rows, cols = img.cols, channels = img.channels();
-    requireSmoothable(img, flags == FILTER_NORMALIZED);
+    requireSmoothable(img, flags == FILTER_NORMALIZED, sigma_s, sigma_r);
     KX_Check(img.depth() == KX_32F, "img.depth() == KX_32F");
     const float ratio = sigma_s / sigma_r;
     deriv_horizontal.create(rows, cols, KX_32F);

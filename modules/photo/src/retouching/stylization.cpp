@@ -22,7 +22,7 @@ Mat scaled(InputArray src) {
 
 void edgePreservingFilter(InputArray _src, OutputArray _dst, int flags, float sigma_s, float sigma_r) {
     const Mat src = _src.getMat();
-    requireSmoothable(src, flags == FILTER_NORMALIZED);
+    requireSmoothable(src, flags == FILTER_NORMALIZED, sigma_s, sigma_r);
     if (flags == FILTER_RECURSIVE) {
         _dst.create(src.size(), KX_8UC(src.channels()));
         Mat dst = _dst.getMat();
