@@ -82,7 +82,13 @@ TEST(Stylization, EdgePreservingFilter) {
         edgePreservingFilter(src, dst, 0);
         EXPECT_TRUE(same(src, dst));
     }
+    // Where every difference is an edge nothing changes.
+    const Mat image = noise({30, 40}, KX_8UC3);
     Mat dst;
+    edgePreservingFilter(image, dst, FILTER_NORMALIZED, 60, 1e-7f);
+    EXPECT_LE(norm(dst, image, NORM_INF), 1);
+    dst.release();
+
     EXPECT_ERROR(-215, "s >= 0", edgePreservingFilter(Mat(), dst));
     EXPECT_ERROR(-215, "img.channels() <= 3", edgePreservingFilter(Mat(4, 4, KX_8UC4), dst));
     EXPECT_ERROR(-215, "img.channels() == 3", edgePreservingFilter(Mat(4, 4, KX_8U), dst, FILTER_NORMALIZED));

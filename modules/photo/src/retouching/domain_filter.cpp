@@ -1,4 +1,5 @@
 // Smoothing that stops at edges, and what else can be drawn from them.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 
@@ -111,8 +112,9 @@ void Domain_Filter::compute_boxfilter(Mat& img, Mat& coordinate, Mat& counts, fl
         for (int x = 0, first = 0, end = 0; x < n; x++) {
             first = firstAbove(place, n, first, place[x] - radius);
             end = firstAbove(place, n, end, place[x] + radius);
-            lower[x] = static_cast<float>(first + 1);
-            upper[x] = static_cast<float>(end + 1);
+            // A pixel is in its own window, even where the radius vanishes beside its coordinate.
+            lower[x] = static_cast<float>(std::min(first, x) + 1);
+            upper[x] = static_cast<float>(std::max(end, x + 1) + 1);
         }
     }
     counts = upper_bound - lower_bound;
