@@ -96,6 +96,7 @@ public:
         if (cut_) {
             const Point lost = most - least;
             const Rect common(most, src[0].size() - Size(lost.x, lost.y));
+            KX_Assert(!common.empty());
             for (Mat& image : moved) image = image(common);
         }
         dst = std::move(moved);
