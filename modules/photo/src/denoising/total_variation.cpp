@@ -45,9 +45,10 @@ public:
         startRow(0);
         for (int64_t first = 0; first < rows_ + delay; first++) {
             if (first + 1 < rows_) startRow(static_cast<int>(first + 1));
-            int64_t y = first;
-            for (int round = 0; round < rounds_ && y >= 0; round++, y -= 2)
-                if (y < rows_) improveRow(static_cast<int>(y), round == 0 ? 1 + dualStep : dualStep);
+            const int64_t finished = std::max<int64_t>(first - rows_ + 2, 0) / 2;  // rounds
+            int64_t y = first - 2 * finished;
+            for (int64_t round = finished; round < rounds_ && y >= 0; round++, y -= 2)
+                improveRow(static_cast<int>(y), round == 0 ? 1 + dualStep : dualStep);
             if (first < delay) continue;
             const int done = static_cast<int>(first - delay);
             image_.row(done % kept_).colRange(0, cols_).convertTo(result.row(done), KX_8U, 255);
