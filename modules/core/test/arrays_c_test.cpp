@@ -183,6 +183,13 @@ TEST(ArraysC, AllocatorsOfTheCallers) {
     EXPECT_EQ(calls, (std::vector<std::string>{"GRAYGRAY", "12 bytes", "free 2", "free 5"}));
 }
 
+TEST(ArraysC, ClonesAnImageWithinAnArray) {
+    const Mat m = noise({9, 4}, KX_8U), right = m.colRange(5, 9);  // ends where the elements end
+    const ZebImage image = kxZebImage(right);
+    const Owner<ZebImage> clone(kxCloneImage(&image));
+    EXPECT_TRUE(same(kxarrToMat(clone.get()), right));
+}
+
 TEST(ArraysC, ViewsOfMatrices) {
     EXPECT_TRUE(kxarrToMat(nullptr).empty());
     Mat m = noise({5, 6}, KX_16UC3);
@@ -200,6 +207,7 @@ TEST(ArraysC, ViewsOfMatrices) {
     mat.data = nullptr;
     EXPECT_EQ(kxarrToMat(&mat).data, nullptr);
     EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxarrToMat(&mat, true));
+    EXPECT_ERROR(-215, "The destination has no data", ResultMat{&mat});
     mat.rows = -1;
     EXPECT_ERROR(-5, "Unknown array type", kxarrToMat(&mat));
     nd.dims = 33;

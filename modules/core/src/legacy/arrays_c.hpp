@@ -70,6 +70,7 @@ public:
     explicit ResultMat(KxArr* arr, int coiMode = 0, const char* function = __builtin_FUNCTION())
         : Mat(kxarrToMat(arr, false, true, coiMode)), place_(data) {
         KX_RequireIn(function, !u, Error::AssertionFailed, "The destination is a sequence of several blocks");
+        KX_RequireIn(function, data || total() == 0, Error::AssertionFailed, "The destination has no data");
     }
     bool arrived() const { return data == place_; }
 

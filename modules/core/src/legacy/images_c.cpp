@@ -1,6 +1,7 @@
 // Images of the C interface: headers, pixels, regions and channels of interest.
 #include "core/src/legacy/images_c.hpp"
 
+#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -206,7 +207,10 @@ ZebImage* kxCloneImage(const ZebImage* src) {
     if (src->roi) image->roi = createRoi(*src->roi);
     if (src->imageData) {
         kxCreateData(image.get());
-        std::memcpy(image->imageData, src->imageData, static_cast<size_t>(src->imageSize) * planes(*src));
+        // The pixels may lie within a larger array: their last row need not have the gap that follows the others.
+        const int64 bytes = static_cast<int64>(src->imageSize) * planes(*src);
+        const int64 gap = src->rowStep - src->width * static_cast<int64>(pixelSize(*src));
+        if (bytes > 0) std::memcpy(image->imageData, src->imageData, bytes - std::max<int64>(gap, 0));
     }
     return image.release();
 }
