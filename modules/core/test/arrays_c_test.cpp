@@ -184,7 +184,7 @@ TEST(ArraysC, AllocatorsOfTheCallers) {
 }
 
 TEST(ArraysC, ClonesAnImageWithinAnArray) {
-    const Mat m = noise({9, 4}, KX_8U), right = m.colRange(5, 9);  // ends where the elements end
+    const Mat m = noise({4, 9}, KX_8U), right = m.colRange(5, 9);  // ends where the elements end
     const ZebImage image = kxZebImage(right);
     const Owner<ZebImage> clone(kxCloneImage(&image));
     EXPECT_TRUE(same(kxarrToMat(clone.get()), right));
@@ -208,6 +208,7 @@ TEST(ArraysC, ViewsOfMatrices) {
     EXPECT_EQ(kxarrToMat(&mat).data, nullptr);
     EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxarrToMat(&mat, true));
     EXPECT_ERROR(-215, "The destination has no data", ResultMat{&mat});
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxAbsDiff(&mat, &mat, &nd));
     mat.rows = -1;
     EXPECT_ERROR(-5, "Unknown array type", kxarrToMat(&mat));
     nd.dims = 33;

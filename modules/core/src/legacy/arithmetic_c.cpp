@@ -8,7 +8,7 @@ using namespace kx;
 // ---- Results of the type of the source ----
 
 void kxNot(const KxArr* srcarr, KxArr* dstarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size && src.type() == dst.type());
     bitwise_not(src, dst);
@@ -16,16 +16,16 @@ void kxNot(const KxArr* srcarr, KxArr* dstarr) {
 
 #define KX_BITWISE(name, operation)                                                           \
     void name(const KxArr* srcarr1, const KxArr* srcarr2, KxArr* dstarr, const KxArr* mask) { \
-        const Mat src1 = kxarrToMat(srcarr1), src2 = kxarrToMat(srcarr2);                     \
+        const Mat src1 = operand(srcarr1), src2 = operand(srcarr2);                           \
         ResultMat dst(dstarr);                                                                \
         KX_Assert(src1.size == dst.size && src1.type() == dst.type());                        \
-        operation(src1, src2, dst, kxarrToMat(mask));                                         \
+        operation(src1, src2, dst, operand(mask));                                            \
     }                                                                                         \
     void name##S(const KxArr* srcarr, KxScalar value, KxArr* dstarr, const KxArr* mask) {     \
-        const Mat src = kxarrToMat(srcarr);                                                   \
+        const Mat src = operand(srcarr);                                                      \
         ResultMat dst(dstarr);                                                                \
         KX_Assert(src.size == dst.size && src.type() == dst.type());                          \
-        operation(src, fromC(value), dst, kxarrToMat(mask));                                  \
+        operation(src, fromC(value), dst, operand(mask));                                     \
     }
 KX_BITWISE(kxAnd, bitwise_and)
 KX_BITWISE(kxOr, bitwise_or)
@@ -34,14 +34,14 @@ KX_BITWISE(kxXor, bitwise_xor)
 
 #define KX_SAME_TYPE(name, operation, Value, convert)                      \
     void name(const KxArr* srcarr1, const KxArr* srcarr2, KxArr* dstarr) { \
-        const Mat src1 = kxarrToMat(srcarr1);                              \
+        const Mat src1 = operand(srcarr1);                                 \
         ResultMat dst(dstarr);                                             \
         KX_Assert(src1.size == dst.size && src1.type() == dst.type());     \
-        const Mat src2 = kxarrToMat(srcarr2);                              \
+        const Mat src2 = operand(srcarr2);                                 \
         operation(src1, src2, dst);                                        \
     }                                                                      \
     void name##S(const KxArr* srcarr1, Value value, KxArr* dstarr) {       \
-        const Mat src1 = kxarrToMat(srcarr1);                              \
+        const Mat src1 = operand(srcarr1);                                 \
         ResultMat dst(dstarr);                                             \
         KX_Assert(src1.size == dst.size && src1.type() == dst.type());     \
         operation(src1, convert(value), dst);                              \
@@ -58,7 +58,7 @@ namespace {
 // `f` gets the sources, the destination and its type.
 template <class F>
 void combine(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
-    const Mat src1 = kxarrToMat(srcarr1);
+    const Mat src1 = operand(srcarr1);
     ResultMat dst(dstarr, 0, self);
     KX_RequireIn(self, src1.size == dst.size && src1.channels() == dst.channels(), Error::AssertionFailed,
                  "src1.size == dst.size && src1.channels() == dst.channels()");
@@ -69,34 +69,34 @@ void combine(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
 
 void kxAdd(const KxArr* src1, const KxArr* src2, KxArr* dstarr, const KxArr* mask) {
     combine(src1, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { add(a, kxarrToMat(src2), dst, kxarrToMat(mask), type); });
+            [=](const Mat& a, Mat& dst, int type) { add(a, operand(src2), dst, operand(mask), type); });
 }
 void kxAddS(const KxArr* src, KxScalar value, KxArr* dstarr, const KxArr* mask) {
     combine(src, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { add(a, fromC(value), dst, kxarrToMat(mask), type); });
+            [=](const Mat& a, Mat& dst, int type) { add(a, fromC(value), dst, operand(mask), type); });
 }
 void kxSub(const KxArr* src1, const KxArr* src2, KxArr* dstarr, const KxArr* mask) {
     combine(src1, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { subtract(a, kxarrToMat(src2), dst, kxarrToMat(mask), type); });
+            [=](const Mat& a, Mat& dst, int type) { subtract(a, operand(src2), dst, operand(mask), type); });
 }
 void kxSubRS(const KxArr* src, KxScalar value, KxArr* dstarr, const KxArr* mask) {
     combine(src, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { subtract(fromC(value), a, dst, kxarrToMat(mask), type); });
+            [=](const Mat& a, Mat& dst, int type) { subtract(fromC(value), a, dst, operand(mask), type); });
 }
 void kxMul(const KxArr* src1, const KxArr* src2, KxArr* dstarr, double scale) {
     combine(src1, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { multiply(a, kxarrToMat(src2), dst, scale, type); });
+            [=](const Mat& a, Mat& dst, int type) { multiply(a, operand(src2), dst, scale, type); });
 }
 void kxAddWeighted(const KxArr* src1, double alpha, const KxArr* src2, double beta, double gamma, KxArr* dstarr) {
     combine(src1, dstarr, __func__,
-            [=](const Mat& a, Mat& dst, int type) { addWeighted(a, alpha, kxarrToMat(src2), beta, gamma, dst, type); });
+            [=](const Mat& a, Mat& dst, int type) { addWeighted(a, alpha, operand(src2), beta, gamma, dst, type); });
 }
 void kxDiv(const KxArr* srcarr1, const KxArr* srcarr2, KxArr* dstarr, double scale) {
-    const Mat src2 = kxarrToMat(srcarr2);
+    const Mat src2 = operand(srcarr2);
     ResultMat dst(dstarr);
     KX_Assert(src2.size == dst.size && src2.channels() == dst.channels());
     if (srcarr1)
-        divide(kxarrToMat(srcarr1), src2, dst, scale, dst.type());
+        divide(operand(srcarr1), src2, dst, scale, dst.type());
     else
         divide(scale, src2, dst, dst.type());
 }
@@ -108,7 +108,7 @@ namespace {
 // Of several channels the result has several too, which the destination can't take.
 template <class F>
 void compareInto(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
-    const Mat src1 = kxarrToMat(srcarr1);
+    const Mat src1 = operand(srcarr1);
     ResultMat dst(dstarr, 0, self);
     KX_RequireIn(self, src1.size == dst.size && dst.type() == KX_8U, Error::AssertionFailed,
                  "src1.size == dst.size && dst.type() == KX_8U");
@@ -119,14 +119,14 @@ void compareInto(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
 }  // namespace
 
 void kxCmp(const KxArr* src1, const KxArr* src2, KxArr* dstarr, int cmpOp) {
-    compareInto(src1, dstarr, __func__, [=](const Mat& a, Mat& dst) { compare(a, kxarrToMat(src2), dst, cmpOp); });
+    compareInto(src1, dstarr, __func__, [=](const Mat& a, Mat& dst) { compare(a, operand(src2), dst, cmpOp); });
 }
 void kxCmpS(const KxArr* src, double value, KxArr* dstarr, int cmpOp) {
     compareInto(src, dstarr, __func__, [=](const Mat& a, Mat& dst) { compare(a, value, dst, cmpOp); });
 }
 void kxInRange(const KxArr* src, const KxArr* lower, const KxArr* upper, KxArr* dstarr) {
     compareInto(src, dstarr, __func__,
-                [=](const Mat& a, Mat& dst) { inRange(a, kxarrToMat(lower), kxarrToMat(upper), dst); });
+                [=](const Mat& a, Mat& dst) { inRange(a, operand(lower), operand(upper), dst); });
 }
 void kxInRangeS(const KxArr* src, KxScalar lower, KxScalar upper, KxArr* dstarr) {
     compareInto(src, dstarr, __func__, [=](const Mat& a, Mat& dst) { inRange(a, fromC(lower), fromC(upper), dst); });
@@ -138,7 +138,7 @@ float kxCbrt(float value) { return cubeRoot(value); }
 float kxFastArctan(float y, float x) { return fastAtan2(y, x); }
 
 void kxCartToPolar(const KxArr* xarr, const KxArr* yarr, KxArr* magarr, KxArr* anglearr, int angleInDegrees) {
-    const Mat X = kxarrToMat(xarr), Y = kxarrToMat(yarr);
+    const Mat X = operand(xarr), Y = operand(yarr);
     ResultMat Mag(magarr), Angle(anglearr);
     KX_Check(!magarr || (Mag.size() == X.size() && Mag.type() == X.type()),
              "Mag.size() == X.size() && Mag.type() == X.type()");
@@ -153,7 +153,7 @@ void kxCartToPolar(const KxArr* xarr, const KxArr* yarr, KxArr* magarr, KxArr* a
 }
 
 void kxPolarToCart(const KxArr* magarr, const KxArr* anglearr, KxArr* xarr, KxArr* yarr, int angleInDegrees) {
-    const Mat Angle = kxarrToMat(anglearr), Mag = kxarrToMat(magarr);
+    const Mat Angle = operand(anglearr), Mag = operand(magarr);
     ResultMat X(xarr), Y(yarr);
     KX_Check(!magarr || (Mag.size() == Angle.size() && Mag.type() == Angle.type()),
              "Mag.size() == Angle.size() && Mag.type() == Angle.type()");
@@ -165,19 +165,19 @@ void kxPolarToCart(const KxArr* magarr, const KxArr* anglearr, KxArr* xarr, KxAr
 }
 
 void kxExp(const KxArr* srcarr, KxArr* dstarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && src.size == dst.size);
     exp(src, dst);
 }
 void kxLog(const KxArr* srcarr, KxArr* dstarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && src.size == dst.size);
     log(src, dst);
 }
 void kxPow(const KxArr* srcarr, KxArr* dstarr, double power) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && src.size == dst.size);
     pow(src, power, dst);
@@ -188,18 +188,18 @@ int kxCheckArr(const KxArr* arr, int flags, double minVal, double maxVal) {
         minVal = -DBL_MAX;
         maxVal = DBL_MAX;
     }
-    return checkRange(kxarrToMat(arr), flags & 2, nullptr, minVal, maxVal);
+    return checkRange(operand(arr), flags & 2, nullptr, minVal, maxVal);
 }
 
 int kxSolveCubic(const KxArr* coeffs, KxArr* rootsarr) {
-    const Mat given = kxarrToMat(coeffs);
+    const Mat given = operand(coeffs);
     ResultMat roots(rootsarr);
     const int count = solveCubic(given, roots);
     KX_Check(roots.arrived(), "_roots.data == _roots0.data");
     return count;
 }
 void kxSolvePoly(const KxArr* coeffs, KxArr* rootsarr, int maxIter) {
-    const Mat given = kxarrToMat(coeffs);
+    const Mat given = operand(coeffs);
     ResultMat roots(rootsarr);
     solvePoly(given, roots, maxIter);
     KX_Check(roots.arrived(), "_r.data == _r0.data");

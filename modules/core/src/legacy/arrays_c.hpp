@@ -78,6 +78,13 @@ private:
     const uchar* place_;
 };
 
+// The caller's array as an operand. A header whose elements were never created has a size, but nothing to read.
+inline Mat operand(const KxArr* arr, const char* function = __builtin_FUNCTION()) {
+    Mat m = kxarrToMat(arr);
+    KX_RequireIn(function, m.data || m.total() == 0, Error::AssertionFailed, "total() == 0 || data != NULL");
+    return m;
+}
+
 inline Scalar fromC(const KxScalar& s) { return Scalar(s.val[0], s.val[1], s.val[2], s.val[3]); }
 inline KxScalar toC(const Scalar& s) { return {{s[0], s[1], s[2], s[3]}}; }
 

@@ -9,9 +9,9 @@ void kxSetIdentity(KxArr* arr, KxScalar value) {
     ResultMat m(arr);
     setIdentity(m, fromC(value));
 }
-KxScalar kxTrace(const KxArr* arr) { return toC(trace(kxarrToMat(arr))); }
+KxScalar kxTrace(const KxArr* arr) { return toC(trace(operand(arr))); }
 void kxTranspose(const KxArr* srcarr, KxArr* dstarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.rows == dst.cols && src.cols == dst.rows && src.type() == dst.type());
     transpose(src, dst);
@@ -21,14 +21,14 @@ void kxCompleteSymm(KxArr* arr, int lowerToUpper) {
     completeSymm(m, lowerToUpper != 0);
 }
 void kxCrossProduct(const KxArr* srcAarr, const KxArr* srcBarr, KxArr* dstarr) {
-    const Mat srcA = kxarrToMat(srcAarr);
+    const Mat srcA = operand(srcAarr);
     ResultMat dst(dstarr);
     KX_Assert(srcA.size() == dst.size() && srcA.type() == dst.type());
-    srcA.cross(kxarrToMat(srcBarr)).copyTo(dst);
+    srcA.cross(operand(srcBarr)).copyTo(dst);
 }
 
 void kxReduce(const KxArr* srcarr, KxArr* dstarr, int dim, int op) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     if (dim < 0) dim = dst.rows >= src.rows && (dst.cols < src.cols || dst.cols == 1) ? 1 : 0;
     KX_Require(dim <= 1, Error::OutOfRange, "The reduced dimensionality index is out of range");
@@ -64,7 +64,7 @@ KxArr* kxRange(KxArr* arr, double start, double end) {
 }
 
 void kxSort(const KxArr* srcarr, KxArr* dstarr, KxArr* idxarr, int flags) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     if (idxarr) {
         ResultMat idx(idxarr);
         KX_Assert(src.size() == idx.size() && idx.type() == KX_32S && src.data != idx.data);
@@ -81,7 +81,7 @@ void kxSort(const KxArr* srcarr, KxArr* dstarr, KxArr* idxarr, int flags) {
 
 int kxKMeans2(const KxArr* samples, int cluster_count, KxArr* labelsarr, KxTermCriteria criteria, int attempts, uint64*,
               int flags, KxArr* centersarr, double* compactness) {
-    Mat data = kxarrToMat(samples), centers;
+    Mat data = operand(samples), centers;
     ResultMat labels(labelsarr);
     if (centersarr) {
         centers = ResultMat(centersarr).reshape(1);
@@ -109,18 +109,18 @@ double kxDet(const KxArr* arr) {
         const int rows = mat->rows;
         KX_Assert(rows == mat->cols);
     }
-    return determinant(kxarrToMat(arr));
+    return determinant(operand(arr));
 }
 
 double kxInvert(const KxArr* srcarr, KxArr* dstarr, int method) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && src.rows == dst.cols && src.cols == dst.rows);
     return invert(src, dst, 0 < method && method < DECOMP_QR ? method : DECOMP_LU);
 }
 
 int kxSolve(const KxArr* Aarr, const KxArr* barr, KxArr* xarr, int method) {
-    const Mat A = kxarrToMat(Aarr), b = kxarrToMat(barr);
+    const Mat A = operand(Aarr), b = operand(barr);
     ResultMat x(xarr);
     KX_Assert(A.type() == x.type() && A.cols == x.rows && x.cols == b.cols);
     const int normal = method & DECOMP_NORMAL;
@@ -140,7 +140,7 @@ void deliver(const Mat& result, ResultMat& place, const char* text) {
 }  // namespace
 
 void kxEigenVV(const KxArr* arr, KxArr* vectorsarr, KxArr* valuesarr) {
-    const Mat src = kxarrToMat(arr);
+    const Mat src = operand(arr);
     ResultMat values(valuesarr);
     Mat evals, evects;
     eigen(src, evals, vectorsarr ? _InputOutputArray(evects) : noArray());
@@ -152,7 +152,7 @@ void kxEigenVV(const KxArr* arr, KxArr* vectorsarr, KxArr* valuesarr) {
 }
 
 void kxSVD(KxArr* Aarr, KxArr* warr, KxArr* uarr, KxArr* varr, int flags) {
-    const Mat A = kxarrToMat(Aarr);
+    const Mat A = operand(Aarr);
     const int type = A.type(), m = A.rows, n = A.cols, nm = std::min(m, n), mn = std::max(m, n);
     ResultMat w(warr), u(uarr), v(varr);
     KX_Check(w.type() == type && (w.size() == Size(nm, 1) || w.size() == Size(1, nm) || w.size() == Size(nm, nm) ||
@@ -183,11 +183,11 @@ void kxSVD(KxArr* Aarr, KxArr* warr, KxArr* uarr, KxArr* varr, int flags) {
 }
 
 void kxSVBkSb(const KxArr* warr, const KxArr* uarr, const KxArr* varr, const KxArr* barr, KxArr* xarr, int flags) {
-    const Mat w = kxarrToMat(warr);
-    Mat u = kxarrToMat(uarr), v = kxarrToMat(varr);
+    const Mat w = operand(warr);
+    Mat u = operand(uarr), v = operand(varr);
     ResultMat x(xarr);
     if (flags & 2) u = u.t();
     if (!(flags & 4)) v = v.t();
-    SVD::backSubst(w, u, v, kxarrToMat(barr), x);
+    SVD::backSubst(w, u, v, operand(barr), x);
     KX_Check(x.arrived(), "dst.data == dst0.data");
 }
