@@ -226,7 +226,7 @@ public:
         size_t node = 0;
         const float* leaves = cascade.leaves.data();
         for (const int size : cascade.treeSizes) {
-            if (size == 1) stumps[node] = {leaves[-cascade.nodes[node].left], leaves[-cascade.nodes[node].right]};
+            if (size == 1) stumps[node] = {leaves[0], leaves[1]};  // wherever its targets lead
             node += size;
             leaves += size + 1;
         }
