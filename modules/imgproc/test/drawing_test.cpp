@@ -344,6 +344,9 @@ TEST(Drawing, RefusesOtherArguments) {
     const Point* none = nullptr;
     const int three = 3;
     EXPECT_ERROR(-215, "0 < thickness && thickness <= MAX_THICKNESS", line(m, {0, 0}, {1, 1}, white, 0));
+    KxMat bare;
+    kxInitMatHeader(&bare, 5, 5, KX_8U, nullptr, 0);
+    EXPECT_ERROR(-215, "The destination has no data", kxLine(&bare, {0, 0}, {4, 4}, {}, 1, 8, 0));
     EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", line(m, {0, 0}, {1, 1}, white, 1, LINE_8, 17));
     EXPECT_ERROR(-215, "connectivity == 8 || connectivity == 4", line(m, {0, 0}, {1, 1}, white, 1, 5));
     EXPECT_ERROR(-215, "thickness <= MAX_THICKNESS", rectangle(m, {0, 0}, {1, 1}, white, 32768));

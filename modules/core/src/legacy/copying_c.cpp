@@ -24,13 +24,13 @@ void kxCopy(const KxArr* srcarr, KxArr* dstarr, const KxArr* maskarr) {
         return mixChannels(&src, 1, &dst, 1, pair, 1);
     }
     KX_Assert(src.channels() == dst.channels());
-    maskarr ? src.copyTo(dst, kxarrToMat(maskarr)) : src.copyTo(dst);
+    maskarr ? src.copyTo(dst, operand(maskarr)) : src.copyTo(dst);
 }
 
 void kxSet(KxArr* arr, KxScalar value, const KxArr* maskarr) {
     ResultMat m(arr);
     if (maskarr)
-        m.setTo(fromC(value), kxarrToMat(maskarr));
+        m.setTo(fromC(value), operand(maskarr));
     else
         static_cast<Mat&>(m) = fromC(value);
 }
@@ -42,14 +42,14 @@ void kxSetZero(KxArr* arr) {
 }
 
 void kxFlip(const KxArr* srcarr, KxArr* dstarr, int flipMode) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr ? dstarr : const_cast<KxArr*>(srcarr));
     KX_Assert(src.type() == dst.type() && src.size() == dst.size());
     flip(src, dst, flipMode);
 }
 
 void kxRepeat(const KxArr* srcarr, KxArr* dstarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Check(!src.empty() && src.type() == dst.type() && dst.rows % src.rows == 0 && dst.cols % src.cols == 0,
              "src.type() == dst.type() && dst.rows % src.rows == 0 && dst.cols % src.cols == 0");
@@ -71,30 +71,30 @@ void kxRandShuffle(KxArr* arr, uint64* rng, double iterationFactor) {
 // ---- Conversion ----
 
 void kxConvertScale(const KxArr* srcarr, KxArr* dstarr, double scale, double shift) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size && src.channels() == dst.channels());
     src.convertTo(dst, dst.type(), scale, shift);
 }
 void kxConvertScaleAbs(const KxArr* srcarr, KxArr* dstarr, double scale, double shift) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Check(src.size == dst.size && dst.type() == KX_MAKETYPE(KX_8U, src.channels()),
              "src.size == dst.size && dst.type() == KX_8UC(src.channels())");
     convertScaleAbs(src, dst, scale, shift);
 }
 void kxLUT(const KxArr* srcarr, KxArr* dstarr, const KxArr* lutarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
-    const Mat lut = kxarrToMat(lutarr);
+    const Mat lut = operand(lutarr);
     KX_Check(dst.size == src.size && dst.type() == KX_MAKETYPE(lut.depth(), src.channels()),
              "dst.size() == src.size() && dst.type() == KX_MAKETYPE(lut.depth(), src.channels())");
     LUT(src, lut, dst);
 }
 void kxNormalize(const KxArr* srcarr, KxArr* dstarr, double a, double b, int normType, const KxArr* maskarr) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
-    const Mat mask = kxarrToMat(maskarr);
+    const Mat mask = operand(maskarr);
     KX_Check(dst.size == src.size && src.channels() == dst.channels(),
              "dst.size() == src.size() && src.channels() == dst.channels()");
     normalize(src, dst, a, b, normType, dst.type(), mask);
@@ -103,7 +103,7 @@ void kxNormalize(const KxArr* srcarr, KxArr* dstarr, double a, double b, int nor
 // ---- Channels. The array in place i stands for channel i. ----
 
 void kxSplit(const KxArr* srcarr, KxArr* dst0, KxArr* dst1, KxArr* dst2, KxArr* dst3) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     KxArr* const given[] = {dst0, dst1, dst2, dst3};
     std::vector<Mat> dvec;
     std::vector<int> pairs;
@@ -128,7 +128,7 @@ void kxMerge(const KxArr* src0, const KxArr* src1, const KxArr* src2, const KxAr
     std::vector<int> pairs;
     for (int i = 0; i < 4; i++) {
         if (!given[i]) continue;
-        const Mat plane = kxarrToMat(given[i]);
+        const Mat plane = operand(given[i]);
         KX_Check(plane.size == dst.size && plane.depth() == dst.depth() && plane.channels() == 1 && i < dst.channels(),
                  "svec[j].size == dst.size && svec[j].depth() == dst.depth() && svec[j].channels() == 1 && i < "
                  "dst.channels()");
@@ -143,7 +143,7 @@ void kxMixChannels(KxArr** src, int srcCount, KxArr** dst, int dstCount, const i
     KX_Require(src && dst && (fromTo || pairCount == 0), Error::NullPointer, "NULL list");
     KX_Require(srcCount >= 0 && dstCount >= 0 && pairCount >= 0, Error::OutOfRange, "Negative count");
     std::vector<Mat> from, to;
-    for (int i = 0; i < srcCount; i++) from.push_back(kxarrToMat(src[i]));
+    for (int i = 0; i < srcCount; i++) from.push_back(operand(src[i]));
     for (int i = 0; i < dstCount; i++) to.push_back(ResultMat(dst[i]));
     mixChannels(from.data(), from.size(), to.data(), to.size(), fromTo, pairCount);
 }

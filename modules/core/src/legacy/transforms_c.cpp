@@ -8,7 +8,7 @@ using namespace kx;
 int kxGetOptimalDFTSize(int size) { return getOptimalDFTSize(size); }
 
 void kxDFT(const KxArr* srcarr, KxArr* dstarr, int flags, int nonzeroRows) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size);
     flags &= DFT_INVERSE | DFT_SCALED | DFT_ROW_WISE;
@@ -18,15 +18,15 @@ void kxDFT(const KxArr* srcarr, KxArr* dstarr, int flags, int nonzeroRows) {
 }
 
 void kxMulSpectrums(const KxArr* srcAarr, const KxArr* srcBarr, KxArr* dstarr, int flags) {
-    const Mat srcA = kxarrToMat(srcAarr), srcB = kxarrToMat(srcBarr);
-    Mat dst = kxarrToMat(dstarr);
+    const Mat srcA = operand(srcAarr), srcB = operand(srcBarr);
+    ResultMat dst(dstarr);
     KX_Assert(srcA.size == dst.size && srcA.type() == dst.type());
     mulSpectrums(srcA, srcB, dst, flags & DFT_ROW_WISE, flags & 8);
 }
 
 void kxDCT(const KxArr* srcarr, KxArr* dstarr, int flags) {
-    const Mat src = kxarrToMat(srcarr);
-    Mat dst = kxarrToMat(dstarr);
+    const Mat src = operand(srcarr);
+    ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size && src.type() == dst.type());
     dct(src, dst, flags & (DFT_INVERSE | DFT_ROW_WISE));
 }

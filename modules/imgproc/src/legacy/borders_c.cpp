@@ -6,7 +6,7 @@
 using namespace kx;
 
 void kxCopyMakeBorder(const KxArr* srcarr, KxArr* dstarr, KxPoint offset, int borderType, KxScalar value) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(dst.type() == src.type());
     copyMakeBorder(src, dst, offset.y, dst.rows - src.rows - offset.y, offset.x, dst.cols - src.cols - offset.x,

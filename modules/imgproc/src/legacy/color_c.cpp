@@ -6,7 +6,7 @@
 using namespace kx;
 
 void kxCvtColor(const KxArr* srcarr, KxArr* dstarr, int code) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.depth() == dst.depth());
     cvtColor(src, dst, code, dst.channels());

@@ -86,14 +86,14 @@ double sectionArea(const KxSeq* seq, KxSlice slice) {
 int kxMinEnclosingCircle(const KxArr* points, KxPoint2D32f* center, float* radius) {
     Point2f c;
     float r = 0;
-    minEnclosingCircle(kxarrToMat(points), c, r);
+    minEnclosingCircle(operand(points), c, r);
     if (center) *center = {c.x, c.y};
     if (radius) *radius = r;
     return 1;
 }
 
 KxBox2D kxFitEllipse2(const KxArr* points) {
-    const RotatedRect box = fitEllipse(kxarrToMat(points));
+    const RotatedRect box = fitEllipse(operand(points));
     return {{box.center.x, box.center.y}, box.size.width, box.size.height, box.angle};
 }
 
@@ -126,7 +126,7 @@ double kxContourArea(const KxArr* arr, KxSlice slice, int oriented) {
     const Curve points(arr, curve, __func__);
     if (kxSliceLength(slice, points.seq) == points.seq->total) {
         if (points.seq->total == 0) return 0;
-        return contourArea(kxarrToMat(points.seq), oriented != 0);
+        return contourArea(operand(points.seq), oriented != 0);
     }
     KX_Require(KX_MAT_TYPE(points.seq->flags) == KX_32SC2, Error::UnsupportedFormat,
                "Only curves with integer coordinates are supported in case of contour slice");
@@ -141,14 +141,14 @@ KxRect kxBoundingRect(KxArr* arr, int update) {
         KX_Require(holdsPoints(seq), Error::BadArgument, "Unsupported sequence type");
         if (seq->header_size >= static_cast<int>(sizeof(KxContour))) contour = reinterpret_cast<KxContour*>(seq);
         if (contour && !update) return contour->rect;
-        if (seq->total > 0) rect = pointSetBoundingRect(kxarrToMat(seq));
+        if (seq->total > 0) rect = pointSetBoundingRect(operand(seq));
     } else {
         KxMat header;
         const KxMat* const mat = kxGetMat(arr, &header, nullptr, 0);
         const int type = KX_MAT_TYPE(mat->type);
         KX_Require(type == KX_8UC1 || type == KX_8SC1 || type == KX_32SC2 || type == KX_32FC2, Error::UnsupportedFormat,
                    "The image/matrix format is not supported by the function");
-        rect = KX_MAT_DEPTH(type) <= KX_8S ? maskBoundingRect(kxarrToMat(mat))
+        rect = KX_MAT_DEPTH(type) <= KX_8S ? maskBoundingRect(operand(mat))
                                            : pointSetBoundingRect(kxarrToMat(Curve(mat, 0, __func__).seq));
     }
     const KxRect result = {rect.x, rect.y, rect.width, rect.height};

@@ -31,52 +31,52 @@ int kxClipLine(KxSize size, KxPoint* pt1, KxPoint* pt2) {
 int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, KxLineIterator* iterator, int connectivity,
                        int leftToRight) {
     KX_Assert(iterator != 0);
-    const LineIterator it(kxarrToMat(image), fromC(pt1), fromC(pt2), connectivity, leftToRight != 0);
+    const LineIterator it(operand(image), fromC(pt1), fromC(pt2), connectivity, leftToRight != 0);
     *iterator = {it.current, it.errorTerm, it.extraDelta, it.baseDelta, it.extraStep, it.baseStep};
     return it.pixelCount;
 }
 
 void kxLine(KxArr* image, KxPoint pt1, KxPoint pt2, KxScalar color, int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     line(img, fromC(pt1), fromC(pt2), kx::fromC(color), thickness, lineType, shift);
 }
 
 void kxRectangle(KxArr* image, KxPoint pt1, KxPoint pt2, KxScalar color, int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     rectangle(img, fromC(pt1), fromC(pt2), kx::fromC(color), thickness, lineType, shift);
 }
 
 void kxRectangleR(KxArr* image, KxRect rect, KxScalar color, int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     rectangle(img, Rect(rect.x, rect.y, rect.width, rect.height), kx::fromC(color), thickness, lineType, shift);
 }
 
 void kxCircle(KxArr* image, KxPoint center, int radius, KxScalar color, int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     circle(img, fromC(center), radius, kx::fromC(color), thickness, lineType, shift);
 }
 
 void kxEllipse(KxArr* image, KxPoint center, KxSize axes, double angle, double startAngle, double endAngle,
                KxScalar color, int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     ellipse(img, fromC(center), Size(axes.width, axes.height), angle, startAngle, endAngle, kx::fromC(color), thickness,
             lineType, shift);
 }
 
 void kxFillConvexPoly(KxArr* image, const KxPoint* points, int count, KxScalar color, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     fillConvexPoly(img, fromC(points), count, kx::fromC(color), lineType, shift);
 }
 
 void kxFillPoly(KxArr* image, KxPoint** polygons, const int* counts, int polygonCount, KxScalar color, int lineType,
                 int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     fillPoly(img, fromC(polygons), counts, polygonCount, kx::fromC(color), lineType, shift);
 }
 
 void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int lineCount, int isClosed, KxScalar color,
                 int thickness, int lineType, int shift) {
-    Mat img = kxarrToMat(image);
+    ResultMat img(image);
     polylines(img, fromC(lines), counts, lineCount, isClosed != 0, kx::fromC(color), thickness, lineType, shift);
 }
 
@@ -126,7 +126,7 @@ std::vector<Point2l> readPoints(const KxSeq* seq) {
 
 void kxDrawContours(KxArr* imagearr, KxSeq* contour, KxScalar externalColor, KxScalar holeColor, int maxLevel,
                     int thickness, int lineType, KxPoint offset) {
-    const Mat image = kxarrToMat(imagearr);
+    const Mat image = operand(imagearr);
     if (!contour) return;
     KX_Assert(thickness <= MAX_THICKNESS);
     lineType = fittingLineType(lineType, image);
@@ -190,7 +190,7 @@ void kxInitFont(KxFont* font, int face, double hscale, double vscale, double she
 }
 
 void kxPutText(KxArr* imagearr, const char* text, KxPoint origin, const KxFont* _font, KxScalar color) {
-    Mat img = kxarrToMat(imagearr);
+    ResultMat img(imagearr);
     KX_Assert(text != 0 && _font != 0);
     const ZebImage* const image = as<ZebImage>(imagearr);
     putText(img, text, fromC(origin), _font->face, (_font->hscale + _font->vscale) * 0.5, kx::fromC(color),

@@ -6,14 +6,14 @@
 using namespace kx;
 
 void kxFilter2D(const KxArr* srcarr, KxArr* dstarr, const KxMat* kernel, KxPoint anchor) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
-    filter2D(src, dst, dst.depth(), kxarrToMat(kernel), Point(anchor.x, anchor.y), 0, BORDER_REPLICATE);
+    filter2D(src, dst, dst.depth(), operand(kernel), Point(anchor.x, anchor.y), 0, BORDER_REPLICATE);
 }
 
 void kxSobel(const KxArr* srcarr, KxArr* dstarr, int dx, int dy, int aperture) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
     Sobel(src, dst, dst.depth(), dx, dy, aperture, 1, 0, BORDER_REPLICATE);
@@ -22,7 +22,7 @@ void kxSobel(const KxArr* srcarr, KxArr* dstarr, int dx, int dy, int aperture) {
 }
 
 void kxLaplace(const KxArr* srcarr, KxArr* dstarr, int aperture) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
     Laplacian(src, dst, dst.depth(), aperture, 1, 0, BORDER_REPLICATE);

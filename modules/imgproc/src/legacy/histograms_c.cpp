@@ -34,7 +34,7 @@ void require(const KxHistogram* hist, const char* text = "Invalid histogram head
 }
 
 KxSparseMat* sparseBins(const KxHistogram* hist) { return as<KxSparseMat>(hist->bin_array); }
-Mat denseBins(const KxHistogram* hist) { return kxarrToMat(hist->bin_array); }
+Mat denseBins(const KxHistogram* hist) { return operand(hist->bin_array); }
 SparseMat copySparse(const KxHistogram* hist) {
     SparseMat bins;
     sparseBins(hist)->copyToSparseMat(bins);
@@ -73,7 +73,7 @@ std::vector<Mat> imagesOf(KxArr** images, const KxHistogram* hist, const char* f
     KX_RequireIn(function, isValid(hist), Error::BadArgument, "Bad histogram pointer");
     KX_RequireIn(function, images, Error::NullPointer, "Null double array pointer");
     std::vector<Mat> list;
-    for (size_t i = 0; i < sizesOf(hist).size(); i++) list.push_back(kxarrToMat(images[i]));
+    for (size_t i = 0; i < sizesOf(hist).size(); i++) list.push_back(operand(images[i]));
     return list;
 }
 
@@ -291,7 +291,7 @@ void kxCalcArrHist(KxArr** arr, KxHistogram* hist, int accumulate, const KxArr* 
     const std::vector<Mat> images = imagesOf(arr, hist);
     const int dims = static_cast<int>(images.size());
     const std::vector<int> sizes = sizesOf(hist);
-    const Mat mask = kxarrToMat(maskarr);
+    const Mat mask = operand(maskarr);
     Ranges ranges(hist);
     if (KxSparseMat* const bins = sparseBins(hist)) {
         SparseMat counts = copySparse(hist);
@@ -386,5 +386,5 @@ void kxCalcProbDensity(const KxHistogram* hist, const KxHistogram* mask, KxHisto
 
 void kxEqualizeHist(const KxArr* src, KxArr* dst) {
     const Mat result = ResultMat(dst);  // of fixed size and type
-    equalizeHist(kxarrToMat(src), result);
+    equalizeHist(operand(src), result);
 }

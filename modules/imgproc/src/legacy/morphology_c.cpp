@@ -24,7 +24,7 @@ using Operation = void (*)(InputArray, OutputArray, InputArray, Point, int, int,
 
 void apply(Operation operation, const char* function, const KxArr* srcarr, KxArr* dstarr, const ZebConvKernel* element,
            int iterations) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr, 0, function);
     KX_RequireIn(function, src.size() == dst.size() && src.type() == dst.type(), Error::AssertionFailed,
                  "src.size() == dst.size() && src.type() == dst.type()");
@@ -72,7 +72,7 @@ void kxDilate(const KxArr* src, KxArr* dst, ZebConvKernel* element, int iteratio
 }
 
 void kxMorphologyEx(const KxArr* srcarr, KxArr* dstarr, KxArr*, ZebConvKernel* element, int operation, int iterations) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size() == dst.size() && src.type() == dst.type());
     const Kernel kernel(element);

@@ -7,7 +7,7 @@ using namespace kx;
 
 void kxDistTransform(const KxArr* srcarr, KxArr* dstarr, int distType, int maskSize, const float*, KxArr* labelarr,
                      int labelType) {
-    const Mat src = kxarrToMat(srcarr), dst = ResultMat(dstarr);  // constant outputs must fit as they are
+    const Mat src = operand(srcarr), dst = ResultMat(dstarr);  // constant outputs must fit as they are
     if (!labelarr) {
         distanceTransform(src, dst, noArray(), distType, maskSize, labelType);
         return;
@@ -19,8 +19,7 @@ void kxDistTransform(const KxArr* srcarr, KxArr* dstarr, int distType, int maskS
 void kxFloodFill(KxArr* image, KxPoint seedPoint, KxScalar newVal, KxScalar loDiff, KxScalar upDiff,
                  KxConnectedComp* component, int flags, KxArr* maskarr) {
     if (component) *component = {};
-    Mat img = kxarrToMat(image), mask;
-    if (maskarr) mask = kxarrToMat(maskarr);
+    ResultMat img(image), mask(maskarr);
     Rect rect;
     const int area = floodFill(img, mask, Point(seedPoint.x, seedPoint.y), fromC(newVal), &rect, fromC(loDiff),
                                fromC(upDiff), flags);

@@ -10,14 +10,14 @@
 using namespace kx;
 
 void kxResize(const KxArr* srcarr, KxArr* dstarr, int interpolation) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type());
     resize(src, dst, dst.size(), 0, 0, interpolation);
 }
 
 void kxPyrDown(const KxArr* srcarr, KxArr* dstarr, int filter) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     const ResultMat dst(dstarr);
     KX_Check(filter == KX_GAUSSIAN_5x5 && src.type() == dst.type(),
              "_filter == KX_GAUSSIAN_5x5 && src.type() == dst.type()");
@@ -25,7 +25,7 @@ void kxPyrDown(const KxArr* srcarr, KxArr* dstarr, int filter) {
 }
 
 void kxPyrUp(const KxArr* srcarr, KxArr* dstarr, int filter) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     const ResultMat dst(dstarr);
     KX_Check(filter == KX_GAUSSIAN_5x5 && src.type() == dst.type(),
              "_filter == KX_GAUSSIAN_5x5 && src.type() == dst.type()");

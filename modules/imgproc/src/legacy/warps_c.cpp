@@ -24,14 +24,14 @@ const Point2f* points(const KxPoint2D32f* p) { return reinterpret_cast<const Poi
 }  // namespace
 
 void kxWarpAffine(const KxArr* srcarr, KxArr* dstarr, const KxMat* mapMatrix, int flags, KxScalar fillValue) {
-    const Mat src = kxarrToMat(srcarr), matrix = kxarrToMat(mapMatrix);
+    const Mat src = operand(srcarr), matrix = operand(mapMatrix);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type());
     warpAffine(src, dst, matrix, dst.size(), flags, borderOf(flags), toScalar(fillValue));
 }
 
 void kxWarpPerspective(const KxArr* srcarr, KxArr* dstarr, const KxMat* mapMatrix, int flags, KxScalar fillValue) {
-    const Mat src = kxarrToMat(srcarr), matrix = kxarrToMat(mapMatrix);
+    const Mat src = operand(srcarr), matrix = operand(mapMatrix);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type());
     warpPerspective(src, dst, matrix, dst.size(), flags, borderOf(flags), toScalar(fillValue));
@@ -39,14 +39,14 @@ void kxWarpPerspective(const KxArr* srcarr, KxArr* dstarr, const KxMat* mapMatri
 
 void kxRemap(const KxArr* srcarr, KxArr* dstarr, const KxArr* _mapx, const KxArr* _mapy, int flags,
              KxScalar fillValue) {
-    const Mat src = kxarrToMat(srcarr), mapx = kxarrToMat(_mapx), mapy = kxarrToMat(_mapy);
+    const Mat src = operand(srcarr), mapx = operand(_mapx), mapy = operand(_mapy);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && dst.size() == mapx.size());
     remap(src, dst, mapx, mapy, flags & INTER_MASK, borderOf(flags), toScalar(fillValue));
 }
 
 void kxConvertMaps(const KxArr* arr1, const KxArr* arr2, KxArr* dstarr1, KxArr* dstarr2) {
-    const Mat map1 = kxarrToMat(arr1), map2 = kxarrToMat(arr2);
+    const Mat map1 = operand(arr1), map2 = operand(arr2);
     ResultMat dst1(dstarr1), dst2(dstarr2);
     if (dst2.type() == KX_16SC1) dst2.flags += KX_16UC1 - KX_16SC1;  // the fractions look the same in both
     convertMaps(map1, map2, dst1, dst2, dst1.type());
@@ -55,7 +55,7 @@ void kxConvertMaps(const KxArr* arr1, const KxArr* arr2, KxArr* dstarr1, KxArr* 
 }
 
 void kxLinearPolar(const KxArr* srcarr, KxArr* dstarr, KxPoint2D32f center, double maxRadius, int flags) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     const ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size);
     KX_Assert(src.type() == dst.type());
@@ -63,7 +63,7 @@ void kxLinearPolar(const KxArr* srcarr, KxArr* dstarr, KxPoint2D32f center, doub
 }
 
 void kxLogPolar(const KxArr* srcarr, KxArr* dstarr, KxPoint2D32f center, double magnitudeScale, int flags) {
-    const Mat src = kxarrToMat(srcarr);
+    const Mat src = operand(srcarr);
     const ResultMat dst(dstarr);
     KX_Assert(src.size == dst.size);
     KX_Assert(src.type() == dst.type());
