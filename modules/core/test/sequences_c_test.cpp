@@ -246,6 +246,8 @@ TEST(SequenceC, SlicesShareOrCopy) {
     EXPECT_ERROR(-5, "A sequence can't be inserted into itself", kxSeqInsertSlice(seq, 1, seq));
     kxSeqInsertSlice(seq, 1, copy);
     expectSame(seq, {0, 8, 9, 0, 1, 1, 2, 3, 4, 5, 6, 7, 8, 99});
+    kxSeqInsertSlice(seq, 3, kxSeqSlice(seq, {2, 6}, nullptr, 0));
+    expectSame(seq, {0, 8, 9, 9, 0, 1, 1, 0, 1, 1, 2, 3, 4, 5, 6, 7, 8, 99});
 }
 
 TEST(SequenceC, HeadersOverArrays) {

@@ -1,6 +1,7 @@
 // Changing sequences inside, and in slices. Everything happens by opening and closing gaps, on the side where fewer
 // elements have to move.
 #include <cstring>
+#include <vector>
 
 #include "core/src/legacy/sequences_c.hpp"
 
@@ -52,12 +53,13 @@ void requireCount(const KxSeq* seq, int count, const char* function) {
     KX_RequireIn(function, count >= 0, Error::BadSize, "number of removed elements is negative");
 }
 
-void copyInto(KxSeq* seq, int index, const KxSeq* from) {
-    SeqCursor src(from, 0), dst(seq, index);
-    for (int left = from->total, n; left > 0; left -= n) {
-        n = std::min({left, src.ahead(), dst.ahead()});
-        std::memcpy(*dst, *src, n * static_cast<size_t>(seq->elem_size));
-        src += n;
+void copyInto(KxSeq* seq, int index, const uchar* elements, int count) {
+    SeqCursor dst(seq, index);
+    for (int n; count > 0; count -= n) {
+        n = std::min(count, dst.ahead());
+        const size_t size = n * static_cast<size_t>(seq->elem_size);
+        std::memcpy(*dst, elements, size);
+        elements += size;
         dst += n;
     }
 }
@@ -224,8 +226,12 @@ void kxSeqInsertSlice(KxSeq* seq, int beforeIndex, const KxArr* fromArr) {
     if (from->total == 0) return;
     const int index = wrapIndex(beforeIndex, seq->total, seq->total + 1);
     KX_Require(0 <= index && index <= seq->total, Error::OutOfRange, "");
-    openGap(seq, index, from->total, __func__);
-    copyInto(seq, index, from);
+    // Copied first: the source may be a slice that shares elements with the sequence, where they move.
+    const int count = from->total;
+    std::vector<uchar> elements(count * static_cast<size_t>(from->elem_size));
+    kxCvtSeqToArray(from, elements.data(), {0, count});
+    openGap(seq, index, count, __func__);
+    copyInto(seq, index, elements.data(), count);
 }
 
 namespace kx {
