@@ -42,7 +42,6 @@ bool CascadeDescription::read(const FileNode& root) {
     const int maxCatCount = params["maxCatCount"];
     const bool categorical = maxCatCount > 0;
     subsetWords = categorical ? static_cast<int>((int64(maxCatCount) + 31) / 32) : 0;
-    const int featureCount = static_cast<int>(features.size());
     for (FileNodeIterator it = stageList.begin(); it.remaining(); ++it) {
         const FileNode stage = *it, trees = stage["weakClassifiers"];
         if (trees.empty()) return false;
@@ -50,13 +49,16 @@ bool CascadeDescription::read(const FileNode& root) {
         const float threshold = float(stage["stageThreshold"]) - 1e-5f;
         stages.push_back({static_cast<int>(treeSizes.size()), static_cast<int>(trees.size()), threshold});
         for (FileNodeIterator tree = trees.begin(); tree.remaining(); ++tree)
-            if (!readTree(*tree, categorical, featureCount)) return false;
+            if (!readTree(*tree, categorical)) return false;
     }
     stumps = !treeSizes.empty() && std::all_of(treeSizes.begin(), treeSizes.end(), [](int n) { return n == 1; });
-    return readFeatures(features);
+    if (!readFeatures(features)) return false;
+    const int count = static_cast<int>(features.size());
+    return std::all_of(nodes.begin(), nodes.end(),
+                       [count](const Node& n) { return n.featureIndex >= 0 && n.featureIndex < count; });
 }
 
-bool CascadeDescription::readTree(const FileNode& tree, bool categorical, int featureCount) {
+bool CascadeDescription::readTree(const FileNode& tree, bool categorical) {
     const FileNode internalNodes = tree["internalNodes"], leafValues = tree["leafValues"];
     if (internalNodes.empty() || leafValues.empty()) return false;
     const size_t stride = categorical ? 3 + size_t(subsetWords) : 4, count = internalNodes.size() / stride;
@@ -73,7 +75,6 @@ bool CascadeDescription::readTree(const FileNode& tree, bool categorical, int fe
         for (int k = 0; k < subsetWords; k++) subsets.push_back(nextInt(it));
         for (const int target : {node.left, node.right})
             if (target >= n || target < -n) return false;
-        if (node.featureIndex < 0 || node.featureIndex >= featureCount) return false;
         nodes.push_back(node);
     }
     if (!hasEnd(nodes.data() + nodes.size() - n, n)) return false;

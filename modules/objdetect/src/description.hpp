@@ -41,7 +41,7 @@ struct CascadeDescription {
     std::vector<Rect> blocks;  // of binary patterns: the first of 3 x 3
 
 private:
-    bool readTree(const FileNode& tree, bool categorical, int featureCount);
+    bool readTree(const FileNode& tree, bool categorical);
     bool readFeatures(const FileNode& features);
 };
 

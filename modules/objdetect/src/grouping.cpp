@@ -58,9 +58,9 @@ struct Group {
 
 bool lies(const Group& inner, const Group& outer, double eps) {
     const Rect &a = inner.mean, &b = outer.mean;
-    const int dx = saturate_cast<int>(b.width * eps), dy = saturate_cast<int>(b.height * eps);
-    return a.x >= b.x - dx && a.y >= b.y - dy && a.x + a.width <= b.x + b.width + dx &&
-           a.y + a.height <= b.y + b.height + dy && (outer.count > std::max(3, inner.count) || inner.count < 3);
+    const int64 dx = saturate_cast<int>(b.width * eps), dy = saturate_cast<int>(b.height * eps);
+    return a.x >= b.x - dx && a.y >= b.y - dy && int64(a.x) + a.width <= b.x + dx + b.width &&
+           int64(a.y) + a.height <= b.y + dy + b.height && (outer.count > std::max(3, inner.count) || inner.count < 3);
 }
 
 }  // namespace
@@ -130,6 +130,9 @@ namespace {
 struct Point3 {
     double x, y, z;
 };
+Point3 operator-(const Point3& p, const Point3& q) { return {p.x - q.x, p.y - q.y, p.z - q.z}; }
+Point3 operator/(const Point3& p, const Point3& q) { return {p.x / q.x, p.y / q.y, p.z / q.z}; }
+double squared(const Point3& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
 
 // How far a sample reaches: the farther the larger it is.
 Point3 reachOf(const Point3& p) {
@@ -138,27 +141,26 @@ Point3 reachOf(const Point3& p) {
 }
 
 double distance(const Point3& p, const Point3& q) {  // squared, in units of the reach of q
-    const Point3 s = reachOf(q);
-    const double x = (q.x - p.x) / s.x, y = (q.y - p.y) / s.y, z = (q.z - p.z) / s.z;
-    return x * x + y * y + z * z;
+    return squared((q - p) / reachOf(q));
 }
 
 struct Density {
-    double weigh(size_t i, const Point3& p) const {
+    double weigh(size_t i, double distance) const {
         const Point3 s = reachOf(points[i]);
-        return weights[i] * math::exp(-distance(p, points[i]) / 2) / std::sqrt(s.x + s.y + s.z);
+        return weights[i] * math::exp(-distance / 2) / std::sqrt(s.x + s.y + s.z);
     }
     double at(const Point3& p) const {
         double sum = 0;
-        for (size_t i = 0; i < points.size(); i++) sum += weigh(i, p);
+        for (size_t i = 0; i < points.size(); i++) sum += weigh(i, distance(p, points[i]));
         return sum;
     }
     Point3 climb(const Point3& p) const {
         Point3 num{}, den{};
         for (size_t i = 0; i < points.size(); i++) {
-            const Point3 s = reachOf(points[i]), &a = points[i];
-            const double w = weigh(i, p);
-            num = {num.x + w * (a.x / s.x), num.y + w * (a.y / s.y), num.z + w * (a.z / s.z)};
+            // Divided before they are subtracted: places are truncated in the end, so the last bit can move them.
+            const Point3 s = reachOf(points[i]), a = points[i] / s;
+            const double w = weigh(i, squared(a - p / s));
+            num = {num.x + w * a.x, num.y + w * a.y, num.z + w * a.z};
             den = {den.x + w / s.x, den.y + w / s.y, den.z + w / s.z};
         }
         return {num.x / den.x, num.y / den.y, num.z / den.z};

@@ -132,6 +132,9 @@ TEST(Cascade, errors) {
     classifier.detectMultiScale(Mat(7, 9, KX_8U), found);
     EXPECT_TRUE(found.empty());
 
+    TestCascade blind = squares();
+    blind.features.clear();
+    EXPECT_ERROR(-215, "n > 0", blind.classifier());
     EXPECT_FALSE(classifier.read(FileNode()));
     EXPECT_TRUE(classifier.empty());
 }

@@ -1,3 +1,4 @@
+#include <climits>
 #include <cmath>
 
 #include "kestrix2/objdetect/grouping.hpp"
@@ -18,6 +19,7 @@ std::vector<Rect> operator+(std::vector<Rect> a, const std::vector<Rect>& b) {
 
 TEST(Grouping, similar_rectangles_become_one) {
     const Rect big(0, 0, 100, 100), small(30, 30, 20, 20);
+    const Rect last(INT_MAX - 2047, 0, 1600, 1600), inLast(last.x + 1024, 0, 600, 600);
     const struct {
         std::vector<Rect> rects;
         int threshold;
@@ -35,6 +37,7 @@ TEST(Grouping, similar_rectangles_become_one) {
         {times(3, small) + times(3, big), 1, 0.2, {small, big}, {3, 3}},
         {times(4, small) + times(5, big), 1, 0.2, {big}, {5}},
         {times(4, small) + times(4, big), 1, 0.2, {small, big}, {4, 4}},
+        {times(2, inLast) + times(4, last), 1, 0.2, {last}, {4}},
     };
     for (const auto& c : cases) {
         std::vector<Rect> rects = c.rects;
@@ -71,6 +74,12 @@ TEST(Grouping, by_density) {
     EXPECT_NEAR(weights[1], unit, 1e-12);
     groupRectangles_meanshift(some, someWeights, scales, 2 * unit, {64, 128});
     EXPECT_EQ(some, (std::vector<Rect>{{100, 100, 64, 128}}));
+    // Halfway to the last bit.
+    some = {{10, 30, 50, 100}, {0, 30, 50, 100}};
+    someWeights = {1, 1};
+    scales = {1.25, 1.25};
+    groupRectangles_meanshift(some, someWeights, scales, 0, {40, 80});
+    EXPECT_EQ(some, (std::vector<Rect>{{5, 30, 50, 100}}));
     someWeights.clear();
     EXPECT_ERROR(-215, "foundWeights.size() >= n && foundScales.size() >= n",
                  groupRectangles_meanshift(some, someWeights, scales, 0, {64, 128}));
