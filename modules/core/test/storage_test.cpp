@@ -76,6 +76,11 @@ TEST(Storage, ArraysAndRecordsComeBack) {
         read(copy.in["view"], inside);
         EXPECT_TRUE(same(frame(Rect(1, 1, 4, 3)), view));
         EXPECT_TRUE(copy.in["none"].mat().empty());
+        Mat block({5, 4, 6}, type, Scalar::all(3));
+        const Range ranges[] = {{1, 4}, {1, 3}, {1, 5}};
+        Mat part = block(ranges);
+        read(copy.in["cube"], part);
+        EXPECT_TRUE(same(block(ranges).clone(), cube));
     }
     const Copy copy([&](FileStorage& fs) { fs << "s" << sparse << "p" << points << "d" << matches; });
     SparseMat s;
@@ -160,6 +165,8 @@ TEST(Storage, WrongUse) {
                  Algorithm().save(testing::TempDir() + "algorithm.yml"));
     EXPECT_ERROR(-5, "Some collection type: FileNode::SEQ or FileNode::MAP must be specified",
                  fs.startWriteStruct("a", 0));
+    EXPECT_ERROR(-215, "!fs_impl->write_stack.empty()", fs << "}");
+    EXPECT_ERROR(-2, "Extra closing '}'", fs << "}");
     fs.release();
     fs << "nothing" << 3;  // a closed storage ignores it
 }
@@ -181,6 +188,7 @@ TEST(Storage, TextOfNumbers) {
     EXPECT_EQ(parsed("3.25,"), std::pair(3.25, 4));
     EXPECT_EQ(parsed("-.inf"), std::pair(-HUGE_VAL, 5));
     EXPECT_TRUE(std::isnan(parsed(".NaN").first));
+    EXPECT_EQ(parsed("0." + std::string(400, '0') + "1").first, 0);
     EXPECT_ERROR(-212, "(0): Bad format of floating-point constant", parsed("1.5x"));
 
     in.p->text_parser = std::make_shared<Parser>(in.p.get());
@@ -189,6 +197,8 @@ TEST(Storage, TextOfNumbers) {
     in.p->parseBase64(block.data(), 0, list);
     ASSERT_EQ(list.size(), 3);
     EXPECT_EQ(int(list[2]), -1);
+    const FileNode none = in.p->addNode(list, "", FileNode::NONE, nullptr, 0);
+    EXPECT_TRUE(none.begin() == none.end());
 }
 
 TEST(Storage, Formats) {
@@ -202,6 +212,8 @@ TEST(Storage, Formats) {
         EXPECT_EQ(fs::calcElemSize(dt), element) << dt;
         EXPECT_EQ(fs::calcStructSize(dt), structure) << dt;
     }
+    EXPECT_ERROR(-2, "Too complex format for the matrix", fs::decodeSimpleFormat("512u"));
+    EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("d2147483639u"));
     EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("0u"));
     EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("3x"));
 }

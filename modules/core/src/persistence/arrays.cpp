@@ -68,12 +68,9 @@ void read(const FileNode& node, Mat& m, const Mat& defaultValue) {
              "nelems == m.total()*m.channels()");
     m.create(static_cast<int>(sizes.size()), sizes.data(), type);
     if (m.empty()) return;
-    FileNodeIterator it = data_node.begin();
-    const std::string dt = formatOf(type);
-    if (m.isContinuous())
-        it.readRaw(dt, m.data, m.total() * m.elemSize());
-    else
-        for (int y = 0; y < m.rows; y++) it.readRaw(dt, m.ptr(y), m.cols * m.elemSize());
+    Mat whole = m.isContinuous() ? m : Mat(m.dims, m.size.p, type);
+    data_node.readRaw(formatOf(type), whole.data, whole.total() * whole.elemSize());
+    if (whole.data != m.data) whole.copyTo(m);
 }
 
 Mat FileNode::mat() const {

@@ -99,7 +99,7 @@ FileNodeIterator FileNode::end() const { return FileNodeIterator(*this, true); }
 
 FileNodeIterator::FileNodeIterator(const FileNode& node, bool seekEnd)
     : fs(node.fs), ofs(node.ofs), nodeNElems(node.size()) {
-    if (!fs) return;
+    if (!fs || node.isNone()) return;
     if (seekEnd) {
         ofs += node.rawSize();
         idx = nodeNElems;

@@ -23,10 +23,11 @@ int sizeOf(const char* dt, int initialSize, bool ofStruct) {
         const int esz = KX_ELEM_SIZE1(pairs[2 * i + 1]);
         size = alignUp(size, esz) + int64(pairs[2 * i]) * esz;
         alignment = std::max(alignment, int64(esz));
-        KX_RequireIn("decodeFormat", size <= INT_MAX, Error::BadArgument, "Invalid data type specification");
     }
     if (initialSize == 0 && n > 0) size = alignUp(size, KX_ELEM_SIZE1(pairs[1]));
-    return static_cast<int>(ofStruct ? alignUp(size, alignment) : size);
+    if (ofStruct) size = alignUp(size, alignment);
+    KX_RequireIn("decodeFormat", size <= INT_MAX, Error::BadArgument, "Invalid data type specification");
+    return static_cast<int>(size);
 }
 
 // Whole numbers that an int holds get a point behind them, others all the digits that tell them apart.
@@ -107,7 +108,7 @@ int decodeFormat(const char* dt, int* pairs, int maxLength) {
 int decodeSimpleFormat(const char* dt) {
     int pairs[2 * maxPairs];
     const int n = decodeFormat(dt, pairs, maxPairs);
-    KX_Require(n == 1 && pairs[0] <= KX_CN_MAX, Error::Unspecified, "Too complex format for the matrix");
+    KX_Require(n == 1 && pairs[0] < KX_CN_MAX, Error::Unspecified, "Too complex format for the matrix");
     return KX_MAKETYPE(pairs[1], pairs[0]);
 }
 
@@ -146,7 +147,9 @@ double FileStorage::Impl::strtod(char* text, char** end) {
     const auto [ptr, status] = std::from_chars(start, last, value);
     if (status == std::errc::result_out_of_range) {
         const std::string_view number(start, ptr - start);
-        const bool tiny = number.find("e-") != std::string_view::npos || number.find("E-") != std::string_view::npos;
+        const size_t exponent = number.find_first_of("eE");
+        const bool tiny = exponent != std::string_view::npos ? number[exponent + 1] == '-'
+                                                             : number.find_first_of("123456789") > number.find('.');
         value = (*start == '-' ? -1 : 1) * (tiny ? 0 : HUGE_VAL);
     }
     if (ptr != start && !isLetter(*ptr)) {

@@ -122,7 +122,7 @@ bool FileStorage::Impl::open(const char* filename, int flags, const char* encodi
                                                           : formatOf(name);
     // Before a file is emptied.
     KX_Check(format <= FileStorage::FORMAT_JSON, "fmt == FileStorage::FORMAT_JSON");
-    if (format == FileStorage::FORMAT_XML && !append) {
+    if (format == FileStorage::FORMAT_XML) {
         KX_Require(lowerCase(text) != "utf-16", Error::BadArgument,
                    "UTF-16 XML encoding is not supported! Use 8-bit encoding\n");
         KX_Check(text.size() < 1000, "strlen(encoding) < 1000");
@@ -177,7 +177,7 @@ void FileStorage::Impl::openForWriting(const std::string& encoding, bool append)
 // The last '}' goes; the first new element brings a comma if there are others.
 void FileStorage::Impl::resumeJson() {
     file.reset(std::fopen(file_name.c_str(), "r+b"));
-    KX_Check(file, "file != 0");
+    KX_RequireIn("open", file, Error::AssertionFailed, "file != 0");
     long place = -1;
     int before = 0;
     for (long i = 1; std::fseek(file.get(), -i, SEEK_END) == 0; i++) {
@@ -189,7 +189,7 @@ void FileStorage::Impl::resumeJson() {
             break;
         }
     }
-    KX_Require(place >= 0, Error::Unspecified, "Could not find '}' in the end of file.\n");
+    KX_RequireIn("open", place >= 0, Error::Unspecified, "Could not find '}' in the end of file.\n");
     if (before != '{') write_stack.back().flags &= ~FileNode::EMPTY;
     std::fseek(file.get(), place, SEEK_SET);
     puts(" ");
@@ -197,15 +197,15 @@ void FileStorage::Impl::resumeJson() {
 
 void FileStorage::Impl::resumeXml() {
     file.reset(std::fopen(file_name.c_str(), "r+b"));
-    KX_Check(file, "file != 0");
+    KX_RequireIn("open", file, Error::AssertionFailed, "file != 0");
     std::fseek(file.get(), 0, SEEK_END);
     const long size = std::ftell(file.get()), searched = std::min(size, 1024L);
     std::string end(searched, '\0');
     std::fseek(file.get(), -searched, SEEK_END);
     end.resize(std::fread(end.data(), 1, searched, file.get()));
     const size_t place = end.rfind(closingTag);
-    KX_Require(place != std::string::npos, Error::Unspecified,
-               "Could not find </kestrix_storage> in the end of file.\n");
+    KX_RequireIn("open", place != std::string::npos, Error::Unspecified,
+                 "Could not find </kestrix_storage> in the end of file.\n");
     std::fseek(file.get(), size - searched + static_cast<long>(place), SEEK_SET);
     puts(resumedMark);
     std::fseek(file.get(), 0, SEEK_END);

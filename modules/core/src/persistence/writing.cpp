@@ -135,8 +135,11 @@ FileStorage& operator<<(FileStorage& fs, const std::string& text) {
         const char expected = FileNode::isMap(storage.write_stack.back().flags) ? '}' : ']';
         KX_Require(c == expected, Error::Unspecified,
                    format("The closing '%c' does not match the opening '%c'", c, expected));
-        KX_Check(storage.write_stack.size() > 1, "!fs_impl->write_stack.empty()");
-        storage.endWriteStruct();
+        if (storage.write_stack.size() > 1)
+            storage.endWriteStruct();
+        else
+            storage.write_stack.pop_back();  // the end of the root is written when the storage is released
+        KX_Check(!storage.write_stack.empty(), "!fs_impl->write_stack.empty()");
         fs.state = stateOf(storage);
         fs.key_name.clear();
     } else if (fs.state == expectName) {
