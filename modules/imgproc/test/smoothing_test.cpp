@@ -181,6 +181,8 @@ TEST(GaussianBlur, FollowsItsSigmas) {
     bytes.convertTo(expected, KX_32F);
     GaussianBlur(expected, expected, Size(), 250);
     EXPECT_LE(norm(dst, Mat_<uchar>(expected), NORM_INF), 2);
+    GaussianBlur(bytes, dst, Size(5, 5), 1e-200);
+    EXPECT_TRUE(same(dst, bytes));
 }
 
 TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {

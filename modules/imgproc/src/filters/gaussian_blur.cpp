@@ -1,4 +1,6 @@
 // Weights that follow a Gaussian, and smoothing by them.
+#include <cfloat>
+
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "imgproc/src/filters/fixed_smoothing.hpp"
@@ -23,7 +25,7 @@ void fillKernel(Mat& kernel, double sigma) {
     T* const weights = kernel.ptr<T>();
     const float* const small = smallKernel(n, sigma);
     if (!(sigma > 0)) sigma = std::fma((n - 1) * 0.5 - 1, 0.3, 0.8);
-    const double scale = -0.5 / (sigma * sigma);
+    const double scale = -0.5 / std::max(sigma * sigma, DBL_MIN);  // finite, so that the middle one stays 1
     double sum = 0;
     for (int i = 0; i < n; i++) {
         const double x = i - (n - 1) * 0.5;
