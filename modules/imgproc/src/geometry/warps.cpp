@@ -103,6 +103,14 @@ void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
     });
 }
 
+void warp(const Mat& src, Mat& dst, const double* matrix, int interpolation, int borderType, const double* borderValue,
+          void (*sample)(const Sampler&, Mat&, const double*)) {
+    requireSampling(src, Size(), interpolation, borderType);
+    if (dst.empty()) return;
+    const Scalar border(borderValue[0], borderValue[1], borderValue[2], borderValue[3]);
+    sample(Sampler(src, interpolation, borderType, border), dst, matrix);
+}
+
 // The result of a warp, once nothing can go wrong any more.
 Mat createWarped(Mat& src, OutputArray dst, Size dsize, int flags, int borderType) {
     requireSampling(src, Size(), flags & INTER_MASK, borderType);
@@ -116,11 +124,8 @@ void hal::warpAffine(int type, const uchar* srcData, size_t srcStep, int srcWidt
                      int borderType, const double* borderValue) {
     const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
     Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
-    requireSampling(src, Size(), interpolation, borderType);
-    if (dst.empty()) return;
-    const Sampler sampler(src, interpolation, borderType,
-                          Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
-    (staysNear(matrix, dst.size()) ? sampleAffine : sampleFarAffine)(sampler, dst, matrix);
+    const auto sample = staysNear(matrix, dst.size()) ? sampleAffine : sampleFarAffine;
+    warp(src, dst, matrix, interpolation, borderType, borderValue, sample);
 }
 
 void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int srcWidth, int srcHeight, uchar* dstData,
@@ -128,11 +133,7 @@ void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int sr
                           int borderType, const double* borderValue) {
     const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
     Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
-    requireSampling(src, Size(), interpolation, borderType);
-    if (dst.empty()) return;
-    const Sampler sampler(src, interpolation, borderType,
-                          Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
-    samplePerspective(sampler, dst, matrix);
+    warp(src, dst, matrix, interpolation, borderType, borderValue, samplePerspective);
 }
 
 void warpAffine(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsize, int flags, int borderType,
