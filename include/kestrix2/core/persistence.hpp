@@ -161,6 +161,9 @@ public:
 
     class Impl;
     std::shared_ptr<Impl> p;
+
+private:
+    explicit FileStorage(std::shared_ptr<Impl> p_) : p(std::move(p_)) {}
 };
 
 // A point that stands out in an image, and a pair of them that belong together.

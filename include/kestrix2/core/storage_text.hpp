@@ -51,7 +51,7 @@ public:
 
 class KX_API FileStorage::Impl {
 public:
-    explicit Impl(FileStorage* owner);
+    Impl();
     ~Impl();
     Impl(const Impl&) = delete;
     Impl& operator=(const Impl&) = delete;
@@ -93,7 +93,9 @@ public:
     double strtod(char* text, char** end);
     char* parseBase64(char* text, int indent, FileNode& collection);
 
-    FileStorage* const owner;
+    // A handle that nodes refer to: unlike those of callers, it lasts as long as the nodes do.
+    FileStorage handle;
+    FileStorage* const owner = &handle;
     std::string file_name;
     int open_flags = 0;
     int fmt = 0;

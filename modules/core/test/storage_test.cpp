@@ -161,14 +161,61 @@ TEST(Storage, WrongUse) {
     EXPECT_ERROR(-2, "Incorrect element name 1a; should start with a letter or '_'", fs << "1a");
     EXPECT_ERROR(-2, "The closing ']' does not match the opening '}'", fs << "]");
     EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", fs << "a" << 3);
-    EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written",
-                 Algorithm().save(testing::TempDir() + "algorithm.yml"));
     EXPECT_ERROR(-5, "Some collection type: FileNode::SEQ or FileNode::MAP must be specified",
                  fs.startWriteStruct("a", 0));
     EXPECT_ERROR(-215, "!fs_impl->write_stack.empty()", fs << "}");
     EXPECT_ERROR(-2, "Extra closing '}'", fs << "}");
     fs.release();
     fs << "nothing" << 3;  // a closed storage ignores it
+}
+
+// Values can't be written without an emitter: no file is lost by trying.
+TEST(Storage, ObjectsThatCannotBeSaved) {
+    const std::string path = testing::TempDir() + "object.yml", missing = testing::TempDir() + "missing/object.yml";
+    const std::function<void(const std::string&)> saves[] = {
+        [](const std::string& name) { Algorithm().save(name); },
+        [](const std::string& name) { LDA().save(name); },
+    };
+    for (const auto& save : saves) {
+        EXPECT_ERROR(-2, "File can't be opened for writing!", save(missing));
+        EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", save(path));
+        EXPECT_FALSE(std::ifstream(path));
+        std::ofstream(path) << "precious";
+        EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", save(path));
+        EXPECT_EQ(contents(path), "precious");
+        std::remove(path.c_str());
+    }
+}
+
+// Nodes are added through whichever handle is left, and only where they can be found again.
+TEST(Storage, AddingNodes) {
+    std::vector<FileStorage> handles(1);
+    handles[0].p->text_parser = std::make_shared<Parser>(handles[0].p.get());
+    handles.resize(9);  // copies the first one and ends it
+    FileStorage& fs = handles[0];
+    fs.open("{}\n\ninumber 5", FileStorage::READ | FileStorage::MEMORY);
+    EXPECT_EQ(int(fs["number"]), 5);
+
+    FileNode root(&fs, 0), first = fs.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
+    const int value = 7;
+    const auto add = [&](FileNode& node) { return int(fs.p->addNode(node, "", FileNode::INT, &value, 0)); };
+    EXPECT_EQ(add(first), 7);
+    fs.p->finalizeCollection(first);
+    EXPECT_EQ(add(first), 7);  // it is still the last one
+    fs.p->finalizeCollection(first);
+    FileNode second = fs.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
+    add(second);
+    fs.p->finalizeCollection(second);
+    fs.p->finalizeCollection(first);  // changes nothing
+    EXPECT_ERROR(-215, "blockIdx == fs_data_ptrs.size()-1", add(first));
+    fs.p->finishNodes();
+    EXPECT_EQ(fs.root(1).size(), 2);
+    EXPECT_EQ(int(fs.root(2)[0]), 7);
+
+    FileNode none;
+    EXPECT_ERROR(-215, "node.fs && node.fs->p.get() == this", add(none));
+    EXPECT_ERROR(-215, "node.fs && node.fs->p.get() == this",
+                 handles[1].p->addNode(second, "", FileNode::INT, &value, 0));
 }
 
 TEST(Storage, TextOfNumbers) {

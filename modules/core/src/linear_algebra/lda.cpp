@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "core/src/linear_algebra/eigenvalue_decomposition.hpp"
+#include "core/src/persistence/saving.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -150,8 +151,7 @@ Mat LDA::subspaceReconstruct(InputArray _W, InputArray _mean, InputArray _src) {
 }
 
 void LDA::save(const std::string& filename) const {
-    FileStorage fs(filename, FileStorage::WRITE);
-    KX_Require(fs.isOpened(), Error::Unspecified, "File can't be opened for writing!");
+    FileStorage fs = openToSave(filename, __func__);
     save(fs);
     fs.release();
 }

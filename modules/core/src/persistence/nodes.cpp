@@ -13,6 +13,13 @@ void storeBytes(uchar* p, T value) {
     std::memcpy(p, &value, sizeof value);
 }
 
+// The size of a collection counts from behind itself. It is that of an empty one until all elements are there.
+constexpr int emptySize = 4;
+bool isUnfinished(const FileNode& collection) {
+    const uchar* const p = collection.ptr();
+    return loadBytes<int>(p + headSize(*p)) == emptySize && collection.size() > 0;
+}
+
 }  // namespace
 
 // ---- Reading nodes ----
@@ -197,6 +204,9 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
                    noname ? "Map element should have a name" : "Sequence element should not have name (use <_></_>)",
                    __FILE__, __LINE__);
     convertToCollection(noname ? FileNode::SEQ : FileNode::MAP, collection);
+    KX_Check(isUnfinished(collection) || collection.ofs + collection.rawSize() == node_data.size(),
+             "blockIdx == fs_data_ptrs.size()-1");
+    storeBytes(collection.ptr() + headSize(*collection.ptr()), emptySize);
 
     const FileNode node(owner, node_data.size());
     node_data.push_back(static_cast<uchar>(noname ? 0 : FileNode::NAMED));
@@ -211,7 +221,7 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
     }
     if (FileNode::isCollection(type)) {
         node_data[node.ofs] |= static_cast<uchar>(type);
-        append(4);
+        append(emptySize);
         append(0);
     } else if (value) {
         FileNode(node).setValue(type, value, len);
@@ -223,6 +233,7 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
 
 void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
     KX_Assert(type == FileNode::SEQ || type == FileNode::MAP);
+    KX_Assert(node.fs && node.fs->p.get() == this);
     const int current = node.type();
     if (current == type) return;
     KX_Require(!FileNode::isCollection(current), Error::Unspecified,
@@ -238,7 +249,7 @@ void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
     node_data.resize(node.ofs + head + 8);
     uchar* const p = node.ptr();
     *p = static_cast<uchar>(type | (*p & FileNode::NAMED));
-    storeBytes(p + head, 4);
+    storeBytes(p + head, emptySize);
     storeBytes(p + head + 4, 0);
     if (current == FileNode::NONE) return;
     const void* const value = current == FileNode::STRING ? text.data()
@@ -248,7 +259,7 @@ void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
 }
 
 void FileStorage::Impl::finalizeCollection(FileNode& collection) {
-    if (!FileNode::isCollection(collection.type())) return;
+    if (!FileNode::isCollection(collection.type()) || !isUnfinished(collection)) return;
     const size_t head = headSize(*collection.ptr()), size = node_data.size() - collection.ofs - head - 4;
     KX_Check(size <= INT_MAX, "size <= INT_MAX");
     storeBytes(collection.ptr() + head, static_cast<int>(size));

@@ -2,6 +2,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "core/src/persistence/saving.hpp"
+#include "kestrix2/core/filesystem.hpp"
 #include "kestrix2/core/storage_text.hpp"
 
 namespace kx {
@@ -40,7 +42,7 @@ bool isCompressed(const std::string& filename) {
 
 // ---- The handle ----
 
-FileStorage::FileStorage() : p(std::make_shared<Impl>(this)) {}
+FileStorage::FileStorage() : p(std::make_shared<Impl>()) {}
 FileStorage::FileStorage(const std::string& filename, int flags, const std::string& encoding) : FileStorage() {
     FileStorage::open(filename, flags, encoding);
 }
@@ -77,9 +79,20 @@ std::string FileStorage::getDefaultObjectName(const std::string& filename) {
     return name == "_" ? "unnamed" : name;
 }
 
+FileStorage openToSave(const std::string& filename, const char* function) {
+    const bool isNew = !utils::fs::exists(filename);
+    FILE* const file = std::fopen(filename.c_str(), "ab");
+    KX_RequireIn(function, file, Error::Unspecified, "File can't be opened for writing!");
+    std::fclose(file);
+    if (isNew) std::remove(filename.c_str());
+    // A storage in memory refuses the same values.
+    FileStorage(filename, FileStorage::WRITE | FileStorage::MEMORY).p->emitter(function);
+    return FileStorage(filename, FileStorage::WRITE);
+}
+
 // ---- Opening and closing ----
 
-FileStorage::Impl::Impl(FileStorage* owner_) : owner(owner_) { init(); }
+FileStorage::Impl::Impl() : handle(std::shared_ptr<Impl>(std::shared_ptr<Impl>(), this)) { init(); }
 FileStorage::Impl::~Impl() {
     try {
         release();

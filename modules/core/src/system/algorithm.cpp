@@ -1,6 +1,6 @@
 #include "kestrix2/core/algorithm.hpp"
 
-#include "kestrix2/core/persistence.hpp"
+#include "core/src/persistence/saving.hpp"
 
 namespace kx {
 
@@ -21,7 +21,7 @@ void Algorithm::write(const std::shared_ptr<FileStorage>& fs, const std::string&
 void Algorithm::writeFormat(FileStorage& fs) const { fs << "format" << 3; }
 
 void Algorithm::save(const std::string& filename) const {
-    FileStorage fs(filename, FileStorage::WRITE);
+    FileStorage fs = openToSave(filename, __func__);
     fs << getDefaultName() << "{";
     write(fs);
     fs << "}";
