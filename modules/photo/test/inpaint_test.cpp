@@ -37,11 +37,11 @@ public:
                     for (int l = std::max(j - r, 0); l <= std::min(j + r, cols - 1); l++) ring(i, j) |= missing(k, l);
             }
         if (telea) {
-            march(band, ring, 1, [](int, int) {});
+            march(band, ring, [](int, int) {});
             for (float& v : t)
                 if (v < 1e6f) v = -v;
         }
-        march(band, missing, 2, [this](int i, int j) {
+        march(band, missing, [this](int i, int j) {
             for (int c = 0; c < image.channels(); c++) telea ? fillTelea(i, j, c) : fillLines(i, j, c);
         });
     }
@@ -50,11 +50,11 @@ public:
 
 private:
     template <class F>
-    void march(std::list<Place> front, Mat_<uchar>& inside, int start, F fill) {
+    void march(std::list<Place> front, Mat_<uchar>& inside, F fill) {
         for (; !front.empty(); front.pop_front()) {
             const Place p = front.front();
             for (const Place q : {Place{p.i - 1, p.j}, {p.i, p.j - 1}, {p.i + 1, p.j}, {p.i, p.j + 1}}) {
-                if (q.i < start || q.j < start || q.i >= rows || q.j >= cols || !inside(q.i, q.j)) continue;
+                if (!inside(q.i, q.j)) continue;
                 const auto s = [&](int i, int j) {
                     const double a = t(i, q.j), b = t(q.i, j);
                     const bool in = inside(i, q.j), in2 = inside(q.i, j);
@@ -77,11 +77,17 @@ private:
     void forWindow(int i, int j, F f) {
         for (int k = std::max(i - r, 1); k <= std::min(i + r, rows - 2); k++)
             for (int l = std::max(j - r, 1); l <= std::min(j + r, cols - 2); l++)
-                if (!missing(k, l) && (k - i) * (k - i) + (l - j) * (l - j) <= r * r)
+                if (!missing(k, l) && (k - i) * (k - i) + (l - j) * (l - j) <= r * r) {
+                    own = {k - 1, l - 1};
                     f(k, l, k == 1 ? 1 : k - 1, k == rows - 2 ? k - 2 : k - 1, l == 1 ? 1 : l - 1,
                       l == cols - 2 ? l - 2 : l - 1);
+                }
     }
-    float at(int y, int x, int c) { return image.ptr<T>(y)[x * image.channels() + c]; }
+    // A pixel at the border that would borrow a missing value keeps to its own.
+    float at(int y, int x, int c) {
+        const bool mayRead = !missing(y + 1, x + 1) || (std::is_integral_v<T> && own.i > 0 && own.j > 0);
+        return image.ptr<T>(mayRead ? y : own.i)[(mayRead ? x : own.j) * image.channels() + c];
+    }
     static float choose(bool before, bool after, float both, float fromHere, float toHere) {
         return before && after ? 0 : before ? fromHere : after ? toHere : both;
     }
@@ -106,8 +112,9 @@ private:
             jy -= w * iy * y;
             sum += w;
         });
-        image.ptr<T>(i - 1)[(j - 1) * image.channels() + c] =
-            saturate_cast<T>(value / sum + (jx + jy) / (std::sqrt(jx * jx + jy * jy) + 1e-20f) + 0.5f);
+        value /= sum;
+        if (std::is_integral_v<T>) value = value + (jx + jy) / (std::sqrt(jx * jx + jy * jy) + 1e-20f) + 0.5f;
+        image.ptr<T>(i - 1)[(j - 1) * image.channels() + c] = saturate_cast<T>(value);
     }
 
     void fillLines(int i, int j, int c) {
@@ -132,6 +139,7 @@ private:
     const int r;
     const bool telea;
     const int rows, cols;
+    Place own;
     Mat_<uchar> missing;
     Mat_<float> t{rows, cols, 1e6f};
 };
@@ -176,18 +184,27 @@ TEST(Inpainting, NothingToFillOrToFillFrom) {
     EXPECT_TRUE(same(dst, src));
     inpaint(src, Mat::ones(9, 9, KX_8UC1), dst);
     EXPECT_TRUE(same(dst, src));
-    inpaint(src.row(0), Mat::eye(1, 9, KX_8UC1), dst);
-    EXPECT_TRUE(same(dst, src.row(0)));
+}
 
-    // What is missing may be no number at all, and the mask may become the result.
-    Mat numbers(9, 9, KX_32F, Scalar(7)), mask = Mat::zeros(9, 9, KX_8UC1), gray(9, 9, KX_8UC1, Scalar(7));
-    numbers.at<float>(4, 4) = NAN;
-    mask.at<uchar>(4, 4) = 255;
-    inpaint(numbers, mask, dst, 3, INPAINT_NS);
-    EXPECT_NEAR(dst.at<float>(4, 4), 7, 1e-5);
-    gray.at<uchar>(4, 4) = 99;
-    inpaint(gray, mask, mask, 1e10, INPAINT_NS);
-    EXPECT_TRUE(same(mask, Mat(9, 9, KX_8UC1, Scalar(7))));
+// Holes anywhere in a plain image are gone, whatever was in them.
+TEST(Inpainting, LeavesNoTrace) {
+    const struct {
+        Size size;
+        Rect hole;
+    } cases[] = {{{9, 9}, {3, 3, 4, 4}}, {{9, 9}, {0, 0, 9, 1}}, {{9, 9}, {0, 0, 1, 9}},
+                 {{9, 9}, {0, 1, 9, 1}}, {{9, 9}, {1, 0, 1, 9}}, {{9, 9}, {2, 7, 5, 1}},
+                 {{9, 9}, {1, 1, 8, 8}}, {{9, 1}, {3, 0, 4, 1}}, {{1, 9}, {0, 3, 1, 4}}};
+    for (const auto& c : cases)
+        for (int method : {INPAINT_TELEA, INPAINT_NS}) {
+            Mat numbers(c.size, KX_32F, Scalar(0.3)), bytes(c.size, KX_8U, Scalar(100)), mask(c.size, KX_8U, Scalar());
+            numbers(c.hole).setTo(NAN);
+            bytes(c.hole).setTo(255);
+            mask(c.hole).setTo(255);
+            inpaint(numbers, mask, numbers, 3, method);
+            inpaint(bytes, mask, mask, 1e10, method);
+            EXPECT_TRUE(checkRange(numbers, true, nullptr, 0.299999, 0.300001)) << c.hole << " by " << method;
+            EXPECT_LE(norm(mask, Mat(c.size, KX_8U, Scalar(100)), NORM_INF), 3) << c.hole << " by " << method;
+        }
 }
 
 TEST(Inpainting, Refusals) {
@@ -201,7 +218,7 @@ TEST(Inpainting, Refusals) {
     EXPECT_ERROR(-210, "The mask must be 8-bit 1-channel image", inpaint(src, Mat(9, 9, KX_8UC3), dst));
     EXPECT_ERROR(-5, "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS",
                  inpaint(src, mask, dst, 3, 2));
-    EXPECT_TRUE(same(dst, src));
+    EXPECT_TRUE(dst.empty());
 }
 
 namespace {

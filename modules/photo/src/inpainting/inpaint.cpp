@@ -29,11 +29,9 @@ using namespace simd;
 // What is known of a pixel.
 enum State : uchar {
     known = 0,
-    lost = 1,   // and never filled: the front stops before the first row and column
-    open = 2,   // still to be reached
-    beyond = 4  // outside of the image, where the front sees known pixels and the sums none
+    missing = 1,  // still to be reached
+    beyond = 2    // outside of the image, where the front sees known pixels and the sums none
 };
-bool isMissing(uchar state) { return state & (lost | open); }
 
 constexpr float never = 1e6f;
 constexpr int lanes = f32x8::lanes;
@@ -96,8 +94,9 @@ private:
 // When the front arrives at a place, by two of its neighbours and by all four.
 float arrival(const float* time, const uchar* state, ptrdiff_t p, ptrdiff_t q) {
     const double a = time[p], b = time[q];
-    if (isMissing(state[p]) != isMissing(state[q])) return static_cast<float>(1 + (isMissing(state[p]) ? b : a));
-    if (isMissing(state[p]) || std::abs(a - b) >= 1) return static_cast<float>(1 + std::min(a, b));
+    const bool isFirstMissing = state[p] == missing;
+    if (isFirstMissing != (state[q] == missing)) return static_cast<float>(1 + (isFirstMissing ? b : a));
+    if (isFirstMissing || std::abs(a - b) >= 1) return static_cast<float>(1 + std::min(a, b));
     return static_cast<float>((a + b + std::sqrt(2 - (a - b) * (a - b))) * 0.5);
 }
 float arrival(const float* time, const uchar* state, ptrdiff_t place, const Planes& planes) {
@@ -106,14 +105,14 @@ float arrival(const float* time, const uchar* state, ptrdiff_t place, const Plan
                     std::min(arrival(time, state, up, right), arrival(time, state, down, right)));
 }
 
-// Lets the front go through all open places. `reach` is called for each and makes it known.
+// Lets the front go through all missing places. `reach` is called for each and makes it known.
 template <class F>
 void march(Front& front, const Planes& planes, float* time, const uchar* state, F reach) {
     while (!front.empty()) {
         const ptrdiff_t from = front.pop();
         for (const ptrdiff_t step : {-planes.pitch, ptrdiff_t(-1), planes.pitch, ptrdiff_t(1)}) {
             const ptrdiff_t place = from + step;
-            if (state[place] != open) continue;
+            if (state[place] != missing) continue;
             time[place] = arrival(time, state, place, planes);
             reach(place);
             front.push(place, time[place]);
@@ -168,21 +167,25 @@ private:
         std::vector<float> weights;
     };
 
-    // Pixels of the first and the last row and column borrow from those beside them.
+    // Pixels of the first and the last row and column borrow from those beside them, unless these are missing. Only
+    // integers (there is no NaN among them) are read all the same in the last row, where they give no more than weight.
     void renew(int y, int x) {
         constexpr bool lines = method == INPAINT_NS;
         const int top = std::max(y, 1), left = std::max(x, 1);
         const int bottom = std::min(y, image_.rows - 2), right = std::min(x, image_.cols - 2);
         const ptrdiff_t place = planes_.at(y, x);
         const auto difference = [&](ptrdiff_t step, float before, float first, float last, float after) {
-            const bool fromHere = isMissing(state_[place - step]), upToHere = isMissing(state_[place + step]);
+            const bool fromHere = state_[place - step] == missing, upToHere = state_[place + step] == missing;
             if (fromHere && upToHere) return 0.f;
             const float forward = after - first, backward = last - before;
             if (lines) return std::abs(upToHere ? backward : forward) + std::abs(fromHere ? forward : backward);
             return fromHere ? forward : upToHere ? backward : (after - before) * 2;
         };
         for (int c = 0; c < cn; c++) {
-            const auto at = [&](int i, int j) { return static_cast<float>(image_.ptr<T>(i)[j * cn + c]); };
+            const auto at = [&](int i, int j) {
+                const bool isReadable = (std::is_integral_v<T> && y > 0 && x > 0) || state_[planes_.at(i, j)] == known;
+                return static_cast<float>(image_.ptr<T>(isReadable ? i : y)[(isReadable ? j : x) * cn + c]);
+            };
             const float value = at(top, left), lower = at(bottom, left);
             Channel& channel = channels_[c];
             channel.value.template ptr<float>()[place] = value;
@@ -212,7 +215,7 @@ private:
     // The colours go on as they change towards the place, most where the front comes from.
     void continueColours(ptrdiff_t place, T* pixel) const {
         const auto slope = [&](ptrdiff_t step) {
-            const bool before = isMissing(state_[place - step]), after = isMissing(state_[place + step]);
+            const bool before = state_[place - step] == missing, after = state_[place + step] == missing;
             if (before && after) return 0.f;
             if (before) return time_[place + step] - time_[place];
             if (after) return time_[place] - time_[place - step];
@@ -244,8 +247,12 @@ private:
             }
         });
         for (int c = 0; c < cn; c++) {
-            const float length = std::sqrt(across[c] * across[c] + down[c] * down[c]) + 1e-20f;
-            pixel[c] = saturate_cast<T>(value[c] / total + (across[c] + down[c]) / length + 0.5f);
+            float v = value[c] / total;
+            if (std::is_integral_v<T>) {  // a step of about 1, whatever the slope: too much for values of any unit
+                const float length = std::sqrt(across[c] * across[c] + down[c] * down[c]) + 1e-20f;
+                v = v + (across[c] + down[c]) / length + 0.5f;
+            }
+            pixel[c] = saturate_cast<T>(v);
         }
     }
 
@@ -308,30 +315,27 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
         function, type == KX_8UC1 || type == KX_16UC1 || type == KX_32FC1 || type == KX_8UC3, Error::UnsupportedFormat,
         "8-bit, 16-bit unsigned or 32-bit float 1-channel and 8-bit 3-channel input/output images are supported");
     KX_RequireIn(function, mask.type() == KX_8UC1, Error::UnsupportedFormat, "The mask must be 8-bit 1-channel image");
-    Mat dst = createOutput(_dst, src, src.type(), {&src, &mask});
-    const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
-
-    const Mat missing = mask != 0;  // the mask may be the result's own place
-    src.copyTo(dst);
-    if (countNonZero(missing) == 0) return;
-    KX_RequireIn(function, flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
+    const Mat marked = mask != 0;  // the mask may be the result's own place
+    const bool isWhole = countNonZero(marked) == 0;
+    KX_RequireIn(function, isWhole || flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
                  "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
+    Mat dst = createOutput(_dst, src, src.type(), {&src});
+    src.copyTo(dst);
+    if (isWhole) return;
 
+    const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
     const Planes planes(src.size(), radius);
     Mat_<uchar> state = planes.make<uchar>();
     state = beyond;
     Mat pixels = planes.imageOf(state);
     pixels.setTo(known);
-    pixels.setTo(open, missing);
-    pixels.row(0).setTo(lost, missing.row(0));
-    pixels.col(0).setTo(lost, missing.col(0));
-    if (countNonZero(pixels == open) == 0) return;
+    pixels.setTo(missing, marked);
 
     // The front starts beside the mask.
     Mat beside, near;
-    dilate(missing, beside, getStructuringElement(MORPH_CROSS, Size(3, 3)));
-    beside -= missing;
-    dilate(missing, near, getStructuringElement(MORPH_RECT, Size(2 * radius + 1, 2 * radius + 1)));
+    dilate(marked, beside, getStructuringElement(MORPH_CROSS, Size(3, 3)));
+    beside -= marked;
+    dilate(marked, near, getStructuringElement(MORPH_RECT, Size(2 * radius + 1, 2 * radius + 1)));
     Mat_<float> times = planes.make<float>();
     times = never;
     float* const time = times.ptr<float>();
@@ -348,7 +352,7 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
     if (flags == INPAINT_TELEA) {  // it has passed the known pixels before that, as far as the radius
         Mat_<uchar> ring = planes.make<uchar>();
         ring = known;
-        planes.imageOf(ring).setTo(open, near - missing - beside);
+        planes.imageOf(ring).setTo(missing, near - marked - beside);
         uchar* const outside = ring.ptr();
         march(outwards, planes, time, outside, [=](ptrdiff_t place) { outside[place] = known; });
         for (float& t : times)
