@@ -81,14 +81,17 @@ TEST(Morphology, ExtremaUnderKernels) {
 
 // The default border never wins, and a constant one is anything but exactly this.
 TEST(Morphology, DefaultBorder) {
-    for (int type : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F}) {
-        Mat dst;
-        erode(Mat(3, 4, type, Scalar(117)), dst);
-        EXPECT_EQ(countNonZero(dst != 117), 0) << type;
-        dilate(Mat(3, 4, type, Scalar(3)), dst);
-        EXPECT_EQ(countNonZero(dst != 3), 0) << type;
-    }
     Mat dst;
+    for (int type : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
+        for (const Mat& src : {Mat(3, 4, type, Scalar(117)), Mat(3, 4, type, Scalar(INFINITY))}) {
+            const Mat lowest = Scalar(117) - src;
+            erode(src, dst);
+            EXPECT_TRUE(same(dst, src)) << type;
+            dilate(lowest, dst);
+            EXPECT_TRUE(same(dst, lowest)) << type;
+        }
+    erode(Mat_<float>{{5, 6}}, dst, Mat_<uchar>{{1, 0}}, Point(1, 0));  // the first pixel has no neighbour that counts
+    EXPECT_TRUE(same(dst, Mat_<float>{{FLT_MAX, 5}}));
     erode(Mat(3, 3, KX_8U, Scalar(9)), dst, noArray(), Point(-1, -1), 1, BORDER_CONSTANT, Scalar(0, DBL_MAX, DBL_MAX));
     EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 0, 0}, {0, 9, 0}, {0, 0, 0}}));
 }
@@ -159,12 +162,13 @@ TEST(Morphology, Iterations) {
     }
 }
 
+// What lies around the output has no influence, though its pixels are filtered again.
 TEST(Morphology, Compounds) {
     const Mat kernel = getStructuringElement(MORPH_ELLIPSE, {5, 5});
     const Mat image = values({50, 40}, KX_16SC3);
     for (const Rect& view : {Rect(0, 0, 50, 40), Rect(5, 6, 30, 20)}) {
         const Mat src = image(view);
-        Mat eroded, dilated, opened, closed, dst;
+        Mat eroded, dilated, opened, closed, dst = noise({40, 50}, KX_16SC3)(view);
         for (int iterations : {1, 2}) {
             const auto made = [&](int op) {
                 morphologyEx(src, dst, op, kernel, Point(-1, -1), iterations);
@@ -174,6 +178,8 @@ TEST(Morphology, Compounds) {
             dilate(src, dilated, kernel, Point(-1, -1), iterations);
             dilate(eroded, opened, kernel, Point(-1, -1), iterations);
             erode(dilated, closed, kernel, Point(-1, -1), iterations);
+            EXPECT_TRUE(same(made(MORPH_ERODE), eroded));
+            EXPECT_TRUE(same(made(MORPH_DILATE), dilated));
             EXPECT_TRUE(same(made(MORPH_OPEN), opened));
             EXPECT_TRUE(same(made(MORPH_CLOSE), closed));
             EXPECT_TRUE(same(made(MORPH_GRADIENT), dilated - eroded));
@@ -231,7 +237,7 @@ TEST(Morphology, RawViews) {
     const Rect place(4, 3, 9, 8);
     const double border[4] = {};
     Mat expected = src.clone(), dst = src.clone();
-    erode(expected(place), expected(place), kernel, Point(-1, -1), 2, BORDER_REPLICATE);
+    for (int i = 0; i < 2; i++) erode(expected(place), expected(place), kernel, Point(-1, -1), 1, BORDER_REPLICATE);
     Mat in = src(place), out = dst(place);
     hal::morph(MORPH_ERODE, src.type(), src.type(), in.data, in.step, out.data, out.step, 9, 8, 20, 15, 4, 3, 20, 15, 4,
                3, KX_8U, kernel.data, kernel.step, 3, 3, 1, 1, BORDER_REPLICATE, border, 2, false);

@@ -268,8 +268,9 @@ const Extrema& extremaOf(int op, int type, const char* function) {
     return *found;
 }
 
-Scalar surroundingValue(int op, int type, const Scalar& borderValue) {
+Scalar surroundingValue(int op, int type, const Scalar& borderValue, bool hasPixel) {
     if (borderValue != morphDefaultBorder()) return borderValue;
+    if (hasPixel && KX_MAT_DEPTH(type) >= KX_32F) return Scalar::all(op == MORPH_ERODE ? INFINITY : -INFINITY);
     const auto [lowest, highest] = ranges[KX_MAT_DEPTH(type)];
     return Scalar::all(op == MORPH_ERODE ? highest : lowest);
 }

@@ -35,7 +35,8 @@ struct Extrema {
 // For MORPH_ERODE and MORPH_DILATE. What has no such functions is refused in the name of `function`.
 const Extrema& extremaOf(int op, int type, const char* function = __builtin_FUNCTION());
 
-// What surrounds an image with a constant border: in the place of the default, a value that never wins.
-Scalar surroundingValue(int op, int type, const Scalar& borderValue);
+// What surrounds an image with a constant border: in the place of the default, a value that never wins. It is infinite
+// if each neighbourhood has a pixel of the image; where none may count, it remains in the result, and is finite.
+Scalar surroundingValue(int op, int type, const Scalar& borderValue, bool hasPixel);
 
 }  // namespace kx

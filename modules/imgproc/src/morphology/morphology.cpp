@@ -82,25 +82,26 @@ public:
         KX_RequireIn("init", beyond != BORDER_WRAP, Error::AssertionFailed, "columnBorderType != BORDER_WRAP");
         borderInterpolate(-1, 1, beyond);  // refuses unknown ones
         (isRectangle ? growth_ : passes_) = std::max(iterations, 1);
-        borderValue_ = surroundingValue(op, type, value);
+        borderValue_ = surroundingValue(op, type, value, isRectangle || kernel.at<uchar>(anchor_));
     }
 
-    // `dst` may be `src`. A view sees the pixels around it: the source's, and those of the output in later passes.
-    void operator()(const Mat& src, OutputArray dst) const {
+    // `dst` may be `src`. A view sees the pixels around it, but a result that is filtered again doesn't: what lies
+    // around it belongs to another image. It comes with BORDER_ISOLATED.
+    void operator()(const Mat& src, OutputArray dst, int isolated = 0) const {
         if (!extrema_) return src.copyTo(dst);
-        pass(src, dst);
-        for (int i = 1; i < passes_; i++) pass(dst.getMat(), dst);
+        pass(src, dst, borderType_ | isolated);
+        for (int i = 1; i < passes_; i++) pass(dst.getMat(), dst, borderType_ | BORDER_ISOLATED);
     }
 
 private:
-    void pass(const Mat& src, OutputArray _dst) const {
+    void pass(const Mat& src, OutputArray _dst, int borderType) const {
         KX_Assert(src.dims <= 2);
         if (src.empty()) return _dst.create(src.size(), src.type());
 
         Size ksize = ksize_;
         Point anchor = anchor_;
         if (growth_ > 1) {  // one that covers the image and its reflections can't grow any more
-            const Size whole = WholeImage(src, borderType_).size;
+            const Size whole = WholeImage(src, borderType).size;
             const auto grown = [this](int reach, int size) {
                 return static_cast<int>(std::min(int64_t(reach) * growth_, 2 * int64_t(size)));
             };
@@ -110,14 +111,14 @@ private:
         }
 
         // Where the order of the values matters, rectangles are left to the engine, whose order is the stated one.
-        PaddedRows rows(src, ksize, anchor, borderType_, borderValue_);
-        const int beyond = borderType_ & ~BORDER_ISOLATED;
+        PaddedRows rows(src, ksize, anchor, borderType, borderValue_);
+        const int beyond = borderType & ~BORDER_ISOLATED;
         const bool inOrder = isOrderSensitive(rows.source);
         if (inOrder && runs_.empty()) {
             FilterEngine engine({}, getMorphologyRowFilter(op_, src.type(), ksize.width, anchor.x),
                                 getMorphologyColumnFilter(op_, src.type(), ksize.height, anchor.y), src.type(),
                                 src.type(), src.type(), beyond, beyond, borderValue_);
-            return applyFilter(engine, src, _dst, src.type(), borderType_);
+            return applyFilter(engine, src, _dst, src.type(), borderType);
         }
 
         // Rows are read before they are written, except that a reflection turns back to earlier ones.
@@ -291,7 +292,7 @@ void morphologyEx(InputArray _src, OutputArray _dst, int op, InputArray _kernel,
     const Morphology &first = isErosionFirst ? erosion : dilation, &second = isErosionFirst ? dilation : erosion;
     if (op == MORPH_OPEN || op == MORPH_CLOSE) {
         first(src, _dst);
-        second(_dst.getMat(), _dst);
+        second(_dst.getMat(), _dst, BORDER_ISOLATED);
         return;
     }
     KX_Assert(src.dims <= 2);
@@ -310,7 +311,7 @@ void morphologyEx(InputArray _src, OutputArray _dst, int op, InputArray _kernel,
     }
     if (!overlaps(dst, src)) temp = dst;
     first(src, temp);
-    second(temp, temp);
+    second(temp, temp, BORDER_ISOLATED);
     op == MORPH_TOP_HAT ? subtract(src, temp, dst) : subtract(temp, src, dst);
 }
 

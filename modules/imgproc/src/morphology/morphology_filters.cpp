@@ -85,14 +85,16 @@ Ptr<FilterEngine> createMorphologyFilter(int op, int type, InputArray _kernel, P
     Ptr<BaseFilter> filter;
     Ptr<BaseRowFilter> rowFilter;
     Ptr<BaseColumnFilter> columnFilter;
-    if (countNonZero(kernel) == kernel.rows * kernel.cols) {
+    const bool isRectangle = countNonZero(kernel) == kernel.rows * kernel.cols;
+    if (isRectangle) {
         rowFilter = getMorphologyRowFilter(op, type, kernel.cols, anchor.x);
         columnFilter = getMorphologyColumnFilter(op, type, kernel.rows, anchor.y);
     } else {
         filter = getMorphologyFilter(op, type, kernel, anchor);
     }
+    const Scalar border = surroundingValue(op, type, borderValue, isRectangle || kernel.at<uchar>(anchor));
     return std::make_shared<FilterEngine>(filter, rowFilter, columnFilter, type, type, type, rowBorderType,
-                                          columnBorderType, surroundingValue(op, type, borderValue));
+                                          columnBorderType, border);
 }
 
 }  // namespace kx
