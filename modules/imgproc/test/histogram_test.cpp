@@ -122,6 +122,15 @@ TEST(Histogram, Accumulates) {
     EXPECT_EQ(sparse.storedCount(), 1u);
     EXPECT_EQ(sparse.value<float>(0), 32);
     EXPECT_EQ(sparse.type(), KX_32F);
+
+    // More than integers can count.
+    const Mat many(512, 512, KX_8U, Scalar(3));
+    const float most = 2147483520, expected = static_cast<float>(most + 512. * 512);
+    hist.at<float>(0, 0) = sparse.ref<float>(0) = most;
+    calcHist(&many, 1, nullptr, noArray(), hist, 1, &size, nullptr, true, true);
+    calcHist(&many, 1, nullptr, noArray(), sparse, 1, &size, nullptr, true, true);
+    EXPECT_EQ(hist.at<float>(0, 0), expected);
+    EXPECT_EQ(sparse.value<float>(0), expected);
 }
 
 TEST(Histogram, EndsAreRoundedAsStated) {

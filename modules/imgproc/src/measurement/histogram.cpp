@@ -1,9 +1,12 @@
 // Counting the values of images, alone or together.
 #include "kestrix2/imgproc/histogram.hpp"
 
+#include <cmath>
+
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "imgproc/src/measurement/histogram_bins.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {
@@ -28,19 +31,22 @@ void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
     });
 }
 
+// Floats can't count beyond 2^24: integers do it in the memory of the histogram, or doubles elsewhere where there may
+// be too many pixels for them.
+template <class Count>
 void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
     if (const Mat bytes = finder.bytes(); !bytes.empty() && mask.empty()) {
         const ByteHistogram histogram = countBytes(bytes);
         for (int v = 0; v < 256; v++)
             if (const int bin = finder.binsOfBytes()[v]; bin >= 0)
-                *counts.ptr<int>(bin) += static_cast<int>(histogram[v]);
+                *counts.ptr<Count>(bin) += static_cast<Count>(histogram[v]);
         return;
     }
     const auto run = [&](auto dims) {
         forCounted(finder, mask, dims, [&, step = counts.step.p](const int* const* bins, int k) {
             size_t offset = 0;
             for (int i = 0; i < dims; i++) offset += bins[i][k] * step[i];
-            ++*reinterpret_cast<int*>(counts.data + offset);
+            ++*reinterpret_cast<Count*>(counts.data + offset);
         });
     };
     if (dims == 1) return run(std::integral_constant<int, 1>());
@@ -48,6 +54,22 @@ void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
     if (dims == 3) return run(std::integral_constant<int, 3>());
     run(dims);
 }
+
+template <class Count>
+void count(const BinFinder& finder, const Mat& mask, SparseMat& counts, int dims) {
+    std::vector<int> index(dims);
+    forCounted(finder, mask, dims, [&](const int* const* bins, int k) {
+        for (int i = 0; i < dims; i++) index[i] = bins[i][k];
+        ++*reinterpret_cast<Count*>(counts.ptr(index.data(), true));
+    });
+}
+
+// What an integer may hold before all pixels are counted in it.
+double roomFor(const BinFinder& finder) {
+    return INT_MAX - static_cast<double>(finder.size().width) * finder.size().height;
+}
+
+float toWhole(float v) { return v == v ? std::rint(v) : 0; }
 
 }  // namespace
 
@@ -66,14 +88,27 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     inputs.push_back(&mask);
     Mat hist = createOutput(_hist, static_cast<int>(sizes.size()), sizes.data(), KX_32F, inputs);
 
-    // Floats can't count beyond 2^24: the same memory holds integers until all is done.
     if (hist.empty()) return;
-    Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
-    if (before.data == hist.data && before.total() == hist.total())
-        hist.convertTo(counts, KX_32S);
-    else
-        hist = Scalar();
-    count(finder, mask, counts, dims);
+    const bool isContinued = before.data == hist.data && before.total() == hist.total();
+    const double room = roomFor(finder);
+    if (!isContinued) hist = Scalar();
+    if (isContinued ? checkRange(hist, true, nullptr, INT_MIN, room) : room >= 0) {
+        Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
+        if (isContinued) hist.convertTo(counts, KX_32S);
+        count<int>(finder, mask, counts, dims);
+        counts.convertTo(hist, KX_32F);
+        return;
+    }
+    forRuns(
+        1 << 30,
+        [](const auto& p, int n) {
+            float* const bins = reinterpret_cast<float*>(p[0]);
+            std::transform(bins, bins + n, bins, toWhole);
+        },
+        hist);
+    Mat counts;
+    hist.convertTo(counts, KX_64F);
+    count<double>(finder, mask, counts, dims);
     counts.convertTo(hist, KX_32F);
 }
 
@@ -90,16 +125,22 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     };
     const bool fits =
         hist.type() == KX_32F && hist.dims() == dims && std::equal(histSize, histSize + dims, hist.size());
-    if (accumulate && fits)
+    if (!accumulate || !fits) hist.create(dims, histSize, KX_32F);
+    const double room = roomFor(finder);
+    bool hasRoom = room >= 0;
+    each([&](float v, int) { hasRoom &= std::abs(v) < room; });
+    if (hasRoom) {
         each([](float from, int& to) { to = kxRound(from); });
-    else
-        hist.create(dims, histSize, KX_32F);
-    std::vector<int> index(dims);
-    forCounted(finder, mask, dims, [&](const int* const* bins, int k) {
-        for (int i = 0; i < dims; i++) index[i] = bins[i][k];
-        ++*reinterpret_cast<int*>(hist.ptr(index.data(), true));
-    });
-    each([](float& to, int from) { to = static_cast<float>(from); });
+        count<int>(finder, mask, hist, dims);
+        each([](float& to, int from) { to = static_cast<float>(from); });
+        return;
+    }
+    each([](float& v, int) { v = toWhole(v); });
+    SparseMat counts;
+    hist.convertTo(counts, KX_64F);
+    count<double>(finder, mask, counts, dims);
+    for (SparseMatConstIterator it = counts.begin(); it != counts.end(); ++it)
+        *reinterpret_cast<float*>(hist.ptr(it.node()->indices, true)) = static_cast<float>(it.value<double>());
 }
 
 void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
