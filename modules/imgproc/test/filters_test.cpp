@@ -238,15 +238,21 @@ TEST(Filters, EngineRunsAnyFilter) {
 // From C borders are replicated, and a bottom-up image has its derivatives in y turned.
 TEST(Filters, FromC) {
     const Mat m = image(Size(12, 9), KX_8UC1);
-    Mat d(m.size(), KX_16S), expected, taps = Mat_<float>{{1, 2}, {-3, 4}};
+    Mat d(m.size(), KX_16S), expected, upright, taps = Mat_<float>{{1, 2}, {-3, 4}};
     ZebImage src = kxZebImage(m);
     KxMat dst = headerOf(d), kernel = headerOf(taps), narrow = headerOf(d.colRange(0, 3));
-    for (const int origin : {0, 1}) {
-        src.origin = origin;
-        kxSobel(&src, &dst, 0, 1, 3);
-        Sobel(m, expected, KX_16S, 0, 1, 3, origin ? -1 : 1, 0, BORDER_REPLICATE);
-        EXPECT_TRUE(same(d, expected));
-    }
+    for (const int origin : {0, 1})  // with 1 the last row is on top
+        for (const int depth : {KX_8U, KX_16S, KX_32F})
+            for (const int dy : {1, 2}) {
+                Mat derived(m.size(), depth);
+                KxMat out = headerOf(derived);
+                src.origin = origin;
+                kxSobel(&src, &out, 0, dy, 3);
+                origin ? flip(m, upright, 0) : m.copyTo(upright);
+                Sobel(upright, expected, depth, 0, dy, 3, 1, 0, BORDER_REPLICATE);
+                if (origin) flip(expected, expected, 0);
+                EXPECT_TRUE(same(derived, expected)) << origin << ", " << depth << ", " << dy;
+            }
     kxLaplace(&src, &dst, 5);
     Laplacian(m, expected, KX_16S, 5, 1, 0, BORDER_REPLICATE);
     EXPECT_TRUE(same(d, expected));

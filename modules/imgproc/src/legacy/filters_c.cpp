@@ -16,9 +16,9 @@ void kxSobel(const KxArr* srcarr, KxArr* dstarr, int dx, int dy, int aperture) {
     const Mat src = operand(srcarr);
     ResultMat dst(dstarr);
     KX_Assert(src.size() == dst.size() && src.channels() == dst.channels());
-    Sobel(src, dst, dst.depth(), dx, dy, aperture, 1, 0, BORDER_REPLICATE);
     const ZebImage* const image = as<ZebImage>(srcarr);
-    if (image && image->origin && dy % 2 != 0) dst.convertTo(dst, -1, -1);  // rows go upwards
+    const bool isReversed = image && image->origin && dy % 2 != 0;  // rows go upwards
+    Sobel(src, dst, dst.depth(), dx, dy, aperture, isReversed ? -1 : 1, 0, BORDER_REPLICATE);
 }
 
 void kxLaplace(const KxArr* srcarr, KxArr* dstarr, int aperture) {
