@@ -95,6 +95,20 @@ TEST(Warps, UnusualMatrices) {
     EXPECT_EQ(countNonZero(dst != 7), 0);
 }
 
+// Where the image goes on beyond its border, there is no border value.
+TEST(Warps, BorderValueCountsForConstantBorders) {
+    for (int type : {KX_8UC3, KX_32FC1})
+        for (int interpolation : {INTER_LINEAR, INTER_CUBIC, INTER_LANCZOS4})
+            for (int border : {BORDER_REPLICATE, BORDER_REFLECT, BORDER_WRAP, BORDER_REFLECT_101, BORDER_TRANSPARENT}) {
+                const Mat src = noise({12, 15}, KX_8UC(KX_MAT_CN(type))), m = getRotationMatrix2D(Point2f(7, 6), 20);
+                Mat image, dst, expected;
+                src.convertTo(image, type);
+                warpAffine(image, expected, m, Size(), interpolation, border);
+                warpAffine(image, dst, m, Size(), interpolation, border, Scalar(NAN, 1e9, -1e9));
+                EXPECT_TRUE(same(dst, expected)) << type << ", " << interpolation << ", " << border;
+            }
+}
+
 TEST(Warps, Errors) {
     const Mat src(4, 4, KX_8U, Scalar(1)), affine = getRotationMatrix2D(Point2f(), 0), wide(4, 4, KX_8UC(5));
     Mat dst;
@@ -171,6 +185,9 @@ TEST(Polar, Sizes) {
     }
     Mat dst;
     EXPECT_ERROR(-215, "!dsize.empty()", warpPolar(src, dst, Size(0, 5), Point2f(), 10));
+    // before there are maps, for which no memory would suffice
+    EXPECT_ERROR(-215, "dst.cols < SHRT_MAX && dst.rows < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX",
+                 warpPolar(src, dst, Size(), Point2f(), 1e6));
     EXPECT_ERROR(-215, "!ssize.empty()", warpPolar(Mat(3, 0, KX_8U), dst, Size(5, 5), Point2f(), 10, WARP_INVERSE_MAP));
 }
 
@@ -208,6 +225,14 @@ TEST(Polar, ThereAndBack) {
     EXPECT_TRUE(same(a, b));
     logPolar(src, a, center, -1);  // a radius of 1 leaves only the centre
     EXPECT_EQ(countNonZero(a != 100), 0);
+}
+
+// The last radii are too large for any number, the first ones are in the image.
+TEST(Polar, WideLogarithmicImages) {
+    Mat_<float> src(2, 2000), dst;
+    for (int x = 0; x < src.cols; x++) src(0, x) = src(1, x) = static_cast<float>(x);
+    logPolar(src, dst, Point2f(0, 0), 2, INTER_LINEAR | WARP_FILL_OUTSIDE);
+    for (int x = 0; x < src.cols; x++) EXPECT_NEAR(dst(0, x), x < 16 ? std::exp(x / 2.) - 1 : 0, 0.02) << x;
 }
 
 // Results lie in the caller's memory. Without the flag to fill it, what is outside stays.

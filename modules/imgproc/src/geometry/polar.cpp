@@ -1,5 +1,8 @@
 // Images unrolled around a point, and rolled up again.
+#include <cfloat>
+
 #include "core/src/numbers/elementary.hpp"
+#include "imgproc/src/geometry/sampling.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -13,9 +16,8 @@ namespace {
 constexpr double pi = 3.141592653589793;
 
 // Maps from an unrolled image to the original one.
-void mapToImage(Mat& mapx, Mat& mapy, Point2f center, double maxRadius, bool isLog) {
-    const double angleStep = 2 * pi / mapx.rows;
-    const double radiusStep = (isLog ? math::log(maxRadius) : maxRadius) / mapx.cols;
+void mapToImage(Mat& mapx, Mat& mapy, Point2f center, double extent, bool isLog) {
+    const double angleStep = 2 * pi / mapx.rows, radiusStep = extent / mapx.cols;
     AutoBuffer<float> radius(mapx.cols);
     for (int x = 0; x < mapx.cols; x++)
         radius[x] = static_cast<float>(isLog ? math::exp(x * radiusStep) - 1 : radiusStep * x);
@@ -30,9 +32,8 @@ void mapToImage(Mat& mapx, Mat& mapy, Point2f center, double maxRadius, bool isL
 }
 
 // Maps from an image to an unrolled one of the given size.
-void mapToPolar(Mat& mapx, Mat& mapy, Size polar, Point2f center, double maxRadius, bool isLog) {
-    const double angleStep = 2 * pi / polar.height;
-    const double radiusStep = (isLog ? math::log(maxRadius) : maxRadius) / polar.width;
+void mapToPolar(Mat& mapx, Mat& mapy, Size polar, Point2f center, double extent, bool isLog) {
+    const double angleStep = 2 * pi / polar.height, radiusStep = extent / polar.width;
     Mat dx(1, mapx.cols, KX_32F), dy(1, mapx.cols, KX_32F), radius, angle;
     for (int x = 0; x < mapx.cols; x++) dx.at<float>(x) = static_cast<float>(x) - center.x;
     for (int y = 0; y < mapx.rows; y++) {
@@ -50,30 +51,39 @@ void mapToPolar(Mat& mapx, Mat& mapy, Size polar, Point2f center, double maxRadi
     }
 }
 
+// `extent` is the radius where the unrolled image ends, or its logarithm.
+void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double extent, int flags) {
+    const bool isLog = flags & WARP_LOG_RADIUS, toImage = flags & WARP_INVERSE_MAP;
+    const int interpolation = flags & INTER_MASK;
+    const int borderType = flags & WARP_FILL_OUTSIDE ? BORDER_CONSTANT : BORDER_TRANSPARENT;
+    Mat src = _src.getMat();
+    const Size polar = src.size();
+    if (toImage) {
+        copyMakeBorder(_src, src, 1, 1, 0, 0, BORDER_WRAP | BORDER_ISOLATED);  // the last angle leads to the first one
+        KX_RequireIn("warpPolar", !polar.empty(), Error::AssertionFailed, "!ssize.empty()");
+    }
+    if (!dsize.empty())
+        requireSampling(src, dsize, interpolation, borderType);  // before maps are made that are in vain
+
+    Mat mapx(dsize, KX_32F), mapy(dsize, KX_32F);
+    if (toImage) {
+        mapToPolar(mapx, mapy, polar, center, extent, isLog);
+        add(mapy, Scalar(1), mapy);
+    } else {
+        KX_RequireIn("warpPolar", !dsize.empty(), Error::AssertionFailed, "!dsize.empty()");
+        mapToImage(mapx, mapy, center, extent, isLog);
+    }
+    remap(src, dst, mapx, mapy, interpolation, borderType);
+}
+
 }  // namespace
 
-void warpPolar(InputArray _src, OutputArray dst, Size dsize, Point2f center, double maxRadius, int flags) {
+void warpPolar(InputArray src, OutputArray dst, Size dsize, Point2f center, double maxRadius, int flags) {
     if (dsize.width <= 0 && dsize.height <= 0)
         dsize = Size(kxRound(maxRadius), kxRound(maxRadius * pi));
     else if (dsize.height <= 0)
         dsize.height = kxRound(dsize.width * pi);
-    const bool isLog = flags & WARP_LOG_RADIUS;
-    const int interpolation = flags & INTER_MASK;
-    const int borderType = flags & WARP_FILL_OUTSIDE ? BORDER_CONSTANT : BORDER_TRANSPARENT;
-    Mat mapx(dsize, KX_32F), mapy(dsize, KX_32F);
-    if (!(flags & WARP_INVERSE_MAP)) {
-        KX_Assert(!dsize.empty());
-        mapToImage(mapx, mapy, center, maxRadius, isLog);
-        return remap(_src, dst, mapx, mapy, interpolation, borderType);
-    }
-    // The last angle continues with the first one.
-    Mat src;
-    copyMakeBorder(_src, src, 1, 1, 0, 0, BORDER_WRAP | BORDER_ISOLATED);
-    const Size ssize(src.cols, src.rows - 2);
-    KX_Assert(!ssize.empty());
-    mapToPolar(mapx, mapy, ssize, center, maxRadius, isLog);
-    add(mapy, Scalar(1), mapy);
-    remap(src, dst, mapx, mapy, interpolation, borderType);
+    warp(src, dst, dsize, center, flags & WARP_LOG_RADIUS ? math::log(maxRadius) : maxRadius, flags);
 }
 
 void linearPolar(InputArray src, OutputArray dst, Point2f center, double maxRadius, int flags) {
@@ -81,8 +91,10 @@ void linearPolar(InputArray src, OutputArray dst, Point2f center, double maxRadi
 }
 
 void logPolar(InputArray src, OutputArray dst, Point2f center, double m, int flags) {
-    const double maxRadius = m > 0 ? math::exp(src.size().width / m) : 1;
-    warpPolar(src, dst, src.size(), center, maxRadius, flags | WARP_LOG_RADIUS);
+    flags |= WARP_LOG_RADIUS;
+    const double extent = m > 0 ? std::min(src.size().width / m, DBL_MAX) : 0, maxRadius = math::exp(extent);
+    if (maxRadius <= DBL_MAX) return warpPolar(src, dst, src.size(), center, maxRadius, flags);
+    warp(src, dst, src.size(), center, extent, flags);  // far columns lie outside of any image
 }
 
 }  // namespace kx

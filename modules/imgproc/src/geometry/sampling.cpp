@@ -185,7 +185,9 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
                              : withElementSize(elemSize, [](auto size) { return nearest<size>; });
     const SampleFunc fast = takesFractions && src.depth() == KX_8U ? byteSampler(*this, interpolation) : nullptr;
     kernel = fast ? fast : general;
-    scalarToRawData(borderValue, border, KX_MAKETYPE(src.depth(), 4), channels);
+    // Wide neighbourhoods are summed as differences from it, whatever the border.
+    scalarToRawData(borderType == BORDER_CONSTANT ? borderValue : Scalar(), border, KX_MAKETYPE(src.depth(), 4),
+                    channels);
 }
 
 Mat createSampled(OutputArray _dst, Size size, int type, int borderType, Inputs inputs) {
