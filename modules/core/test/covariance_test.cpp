@@ -107,6 +107,16 @@ TEST(CalcCovarMatrix, SamplesOfEveryForm) {
     EXPECT_ERROR(-215, "data[i].size() == size", calcCovarMatrix(mixed.data(), 2, covar, found, 0));
 }
 
+TEST(CalcCovarMatrix, ManySamples) {
+    for (int depth : {KX_16U, KX_32F})
+        for (int flags : {KX_COVAR_ROWS, KX_COVAR_COLS}) {
+            const Size size = flags == KX_COVAR_ROWS ? Size(1, 1 << 18) : Size(1 << 20, 1);
+            Mat covar, mean;
+            calcCovarMatrix(Mat(size, depth, Scalar(30001)), covar, mean, KX_COVAR_NORMAL | flags);
+            EXPECT_TRUE(same(mean, Mat_<float>{{30001}}) && same(covar, Mat_<float>{{0}})) << mean << covar;
+        }
+}
+
 TEST(Mahalanobis, IsADistance) {
     const Mat_<float> a = {{1, 2, 3, 4, 5}}, b = {{1, 0, 3, 4, 8}};
     EXPECT_EQ(Mahalanobis(a, b, Mat::eye(5, 5, KX_32F) * 4), std::sqrt(4 * (4 + 9)));

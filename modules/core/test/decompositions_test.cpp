@@ -69,6 +69,10 @@ TEST(Decompositions, LeastSquares) {
         ASSERT_EQ(x.size(), Size(2, 4));
         EXPECT_TRUE(near(a.t() * (a * x - b), Mat::zeros(4, 2, KX_64F), 1e-12)) << method;
     }
+    const Mat many(1 << 18, 1, KX_32F, Scalar(0.3));
+    Mat x;
+    EXPECT_TRUE(solve(many, many, x, DECOMP_QR));
+    EXPECT_TRUE(near(x, Mat_<float>{{1}}, 1e-6));
     Mat pseudo;
     EXPECT_NEAR(invert(Mat_<double>{{1, 2, 3}, {4, 5, 6}}, pseudo, DECOMP_SVD), 0.0813, 1e-4);
     EXPECT_TRUE(near(Mat_<double>{{1, 2, 3}, {4, 5, 6}} * pseudo, Mat::eye(2, 2, KX_64F), 1e-14));

@@ -70,6 +70,19 @@ TEST(Kmeans, LabelsAndShapesOfEveryKind) {
     EXPECT_EQ(kmeans(strange, 3, labels, TermCriteria(TermCriteria::EPS, 0, 1e200), 2), DBL_MAX);
 }
 
+TEST(Kmeans, ManyValues) {
+    constexpr int n = 1 << 18;
+    Mat labels, centers;
+    for (int rows : {n, 2}) {  // samples or dimensions
+        Mat data(rows, n / rows, KX_32F, Scalar(30001));
+        EXPECT_EQ(kmeans(data, 1, labels, rounds, 1, KMEANS_PLUSPLUS_SEEDING, centers), 0);
+        EXPECT_TRUE(same(centers.col(0), Mat_<float>{{30001}}));
+        data.row(0) = Scalar(30001.3f);
+        const double spread = rows == 2 ? n / 4 * 0.09 : 0.09;
+        EXPECT_NEAR(kmeans(data, 1, labels, rounds, 1), spread, 0.01 * spread);
+    }
+}
+
 TEST(Kmeans, Errors) {
     Mat labels = Mat_<int>{{0, 1, 2}};
     const Mat data(3, 2, KX_32F, Scalar(1));

@@ -2,7 +2,7 @@
 // centres come to rest.
 //
 // The draws, and the order in which single precision adds up, decide where centres come to lie: both are part of the
-// result. Distances are added up in groups of four terms, one sample a lane.
+// result. Distances are added up in groups of four terms, one sample a lane. Only sums of very many terms are doubles.
 #include "core/src/linear_algebra/kmeans.hpp"
 
 #include <cfloat>
@@ -11,6 +11,7 @@
 
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/batch_distance.hpp"
+#include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/hal/norm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -27,6 +28,15 @@ namespace {
 void measure(const Batch& queries, const Batch& samples, int dims, float* distances, size_t step) {
     static const BatchFunc squares = getBatchFunc(KX_32F, KX_32F, NORM_L2SQR);
     squares(queries, samples, dims, reinterpret_cast<uchar*>(distances), step);
+}
+
+double squaredDistance(const float* a, const float* b, int n) {
+    double sum = 0;
+    for (int most; n > 0; a += most, b += most, n -= most) {
+        most = std::min(n, longestFloatSum);
+        sum += hal::normL2Sqr_(a, b, most);
+    }
+    return sum;
 }
 
 Batch rowsOf(const Mat& m) { return {m.data, m.step[0], m.rows}; }
@@ -68,7 +78,18 @@ void KMeansDistanceComputer<onlyDistance>::operator()(const Range& range) const 
     const int first = range.start;
     if constexpr (onlyDistance) {
         for (int i = first; i < range.end; i++)
-            distances[i] = hal::normL2Sqr_(data.ptr<float>(i), centers.ptr<float>(labels[i]), data.cols);
+            distances[i] = squaredDistance(data.ptr<float>(i), centers.ptr<float>(labels[i]), data.cols);
+    } else if (data.cols > longestFloatSum) {
+        for (int i = first; i < range.end; i++) {
+            distances[i] = DBL_MAX;
+            labels[i] = 0;
+            for (int k = 0; k < centers.rows; k++) {
+                const double d = squaredDistance(data.ptr<float>(i), centers.ptr<float>(k), data.cols);
+                if (!(d < distances[i])) continue;
+                distances[i] = d;
+                labels[i] = k;
+            }
+        }
     } else {
         findNearest(data, centers, first, range.end - first, distances + first, labels + first);
     }
@@ -131,49 +152,44 @@ void seedAnywhere(const Mat& data, Mat& centers, RNG& rng) {
         }
 }
 
-void addTo(float* sum, const float* v, int n) {
-    for (int j = 0; j < n; j++) sum[j] += v[j];
-}
-void takeFrom(float* sum, const float* v, int n) {
-    for (int j = 0; j < n; j++) sum[j] -= v[j];
-}
-void multiply(float* v, float factor, int n) {
-    for (int j = 0; j < n; j++) v[j] *= factor;
-}
-
 // Moves the centres to the means of their samples. An empty cluster gets the sample of the largest one that lies
 // farthest from its centre.
+template <class Sum>
 void moveCenters(const Mat& data, int* labels, Mat& centers) {
     const int K = centers.rows, dims = data.cols;
     AutoBuffer<int, 64> counts(K);
     std::fill_n(counts.data(), K, 0);
-    centers = Scalar();
-    for (int i = 0; i < data.rows; i++) {
-        addTo(centers.ptr<float>(labels[i]), data.ptr<float>(i), dims);
-        counts[labels[i]]++;
-    }
+    std::vector<Sum> sums(size_t(K) * dims);
+    const auto join = [&](int k, int i, int sign) {
+        Sum* const sum = &sums[size_t(k) * dims];
+        const float* const v = data.ptr<float>(i);
+        for (int j = 0; j < dims; j++) sum[j] += sign * v[j];
+        counts[k] += sign;
+    };
+    const auto findMean = [&](int k, float* mean) {
+        const Sum factor = Sum(1) / counts[k];
+        for (int j = 0; j < dims; j++) mean[j] = static_cast<float>(sums[size_t(k) * dims + j] * factor);
+    };
+    for (int i = 0; i < data.rows; i++) join(labels[i], i, 1);
     AutoBuffer<float, 64> mean(dims);
     for (int k = 0; k < K; k++) {
         if (counts[k] != 0) continue;
         const int largest = static_cast<int>(std::max_element(counts.data(), counts.data() + K) - counts.data());
-        std::copy_n(centers.ptr<float>(largest), dims, mean.data());
-        multiply(mean.data(), 1.f / counts[largest], dims);
+        findMean(largest, mean.data());
         double distance = 0;
         int farthest = 0;
         for (int i = 0; i < data.rows; i++) {
             if (labels[i] != largest) continue;
-            const double d = hal::normL2Sqr_(data.ptr<float>(i), mean.data(), dims);
+            const double d = squaredDistance(data.ptr<float>(i), mean.data(), dims);
             if (distance > d) continue;
             distance = d;
             farthest = i;
         }
-        counts[largest]--;
-        counts[k]++;
+        join(largest, farthest, -1);
+        join(k, farthest, 1);
         labels[farthest] = k;
-        takeFrom(centers.ptr<float>(largest), data.ptr<float>(farthest), dims);
-        addTo(centers.ptr<float>(k), data.ptr<float>(farthest), dims);
     }
-    for (int k = 0; k < K; k++) multiply(centers.ptr<float>(k), 1.f / counts[k], dims);
+    for (int k = 0; k < K; k++) findMean(k, centers.ptr<float>(k));
 }
 
 // The square of the longest way that a centre went.
@@ -229,7 +245,7 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
         for (int iter = 0;; iter++) {
             swap(centers, before);
             if (iter > 0 || (attempt == 0 && startFromLabels))
-                moveCenters(data, labels.data(), centers);
+                (N > longestFloatSum ? moveCenters<double> : moveCenters<float>)(data, labels.data(), centers);
             else if (flags & KMEANS_PLUSPLUS_SEEDING)
                 seedApart(data, centers, rng);
             else

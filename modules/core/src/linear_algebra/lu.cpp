@@ -7,6 +7,7 @@
 #include <limits>
 
 #include "core/src/numbers/simd.hpp"
+#include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -143,8 +144,9 @@ bool choleskyKernel(T* A, size_t astep, int m, T* B, size_t bstep, int n) {
     return true;
 }
 
-// By reflections. Below the diagonal remain their vectors, scaled to begin with 1.
-template <class T>
+// By reflections. Below the diagonal remain their vectors, scaled to begin with 1. Sums down the columns are of type
+// Sum.
+template <class Sum, class T>
 int qrKernel(T* A, size_t astep, int m, int n, int k, T* B, size_t bstep, T* factors, T eps) {
     const View<T> a(A, astep), b(B, bstep);
     AutoBuffer<T, 256> buffer(size_t(m) + n);
@@ -153,17 +155,19 @@ int qrKernel(T* A, size_t astep, int m, int n, int k, T* B, size_t bstep, T* fac
     // Subtracts twice the part along v, times h, from the columns of rows l and on.
     const auto reflect = [=](const View<T>& c, int l, int begin, int end, T h) {
         for (int j = begin; j < end; j++) {
-            T s = 0;
-            for (int i = l; i < m; i++) s += v[i - l] * c[i][j];
+            Sum sum = 0;
+            for (int i = l; i < m; i++) sum += v[i - l] * c[i][j];
+            const T s = static_cast<T>(sum);
             for (int i = l; i < m; i++) c[i][j] -= 2 * v[i - l] * s * h;
         }
     };
     for (int l = 0; l < n; l++) {
-        T norm = 0;
+        Sum sum = 0;
         for (int i = l; i < m; i++) {
             v[i - l] = a[i][l];
-            norm += v[i - l] * v[i - l];
+            sum += v[i - l] * v[i - l];
         }
+        const T norm = static_cast<T>(sum);
         const T t = v[0];
         v[0] = t + (t < 0 ? -1 : 1) * std::sqrt(norm);
         const T length = std::sqrt((norm + v[0] * v[0]) - t * t);
@@ -219,10 +223,11 @@ bool Cholesky(double* A, size_t astep, int m, double* b, size_t bstep, int n) {
 }
 
 int QR32f(float* A, size_t astep, int m, int n, int k, float* b, size_t bstep, float* factors) {
-    return qrKernel(A, astep, m, n, k, b, bstep, factors, floatLimit);
+    const auto kernel = m > longestFloatSum ? qrKernel<double, float> : qrKernel<float, float>;
+    return kernel(A, astep, m, n, k, b, bstep, factors, floatLimit);
 }
 int QR64f(double* A, size_t astep, int m, int n, int k, double* b, size_t bstep, double* factors) {
-    return qrKernel(A, astep, m, n, k, b, bstep, factors, doubleLimit);
+    return qrKernel<double>(A, astep, m, n, k, b, bstep, factors, doubleLimit);
 }
 
 }  // namespace hal

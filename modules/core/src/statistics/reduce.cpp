@@ -208,6 +208,8 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     int sumDepth = ddepth;
     if (average && sdepth <= KX_16S && ddepth <= KX_16S) sumDepth = KX_32S;
     if (average && sdepth == KX_8U && sumDepth == KX_32S && combined > INT_MAX / 255) sumDepth = KX_64F;
+    const bool adds = average || op == KX_REDUCE_SUM, isInFloats = sdepth >= KX_16U && sdepth <= KX_32F;
+    if (adds && isInFloats && ddepth == KX_32F && combined > longestFloatSum) sumDepth = KX_64F;
     const Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
     KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
     KX_Assert(combined > 0 || rows * cols == 0);
@@ -216,7 +218,7 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     if (dst.empty()) return;
     const Mat result = sumDepth == ddepth ? dst : Mat(rows, cols, KX_MAKETYPE(sumDepth, src.channels()));
     (toRow ? kernel.toRow : kernel.toColumn)(src, result);
-    if (average) result.convertTo(dst, type, 1.0 / combined);
+    if (average || result.data != dst.data) result.convertTo(dst, type, average ? 1.0 / combined : 1);
 }
 
 }  // namespace kx
