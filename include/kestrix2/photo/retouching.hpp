@@ -30,9 +30,12 @@ KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point
 
 // Changes within the mask that leave no edge around it: colours multiplied; strong differences of light made weaker and
 // faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
+//
+// Of the light, differences of `alpha` gray levels between neighbouring pixels stay. All others come closer to it: not at
+// all with a `beta` of 0, until they are the same with 1.
 KX_API void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul = 1, float green_mul = 1,
                         float blue_mul = 1);
-KX_API void illuminationChange(InputArray src, InputArray mask, OutputArray dst, float alpha = 0.2f, float beta = 0.4f);
+KX_API void illuminationChange(InputArray src, InputArray mask, OutputArray dst, float alpha = 10, float beta = 0.2f);
 KX_API void textureFlattening(InputArray src, InputArray mask, OutputArray dst, float low_threshold = 30,
                               float high_threshold = 60, int kernel_size = 3);
 

@@ -97,14 +97,16 @@ TEST(Cloning, SeamlessClone) {
     }
     EXPECT_EQ(countNonZero(mask), 13 * 12 + 24);
     Mat blend;
-    EXPECT_THROW(seamlessClone(src, dst, Mat::zeros(20, 24, KX_8U), Point(20, 14), blend), std::length_error);
-    EXPECT_TRUE(same(blend, dst));
+    EXPECT_ERROR(-215, "marked.width > 1 && marked.height > 1",
+                 seamlessClone(src, dst, Mat::zeros(20, 24, KX_8U), Point(20, 14), blend));
     EXPECT_ERROR(-215, "destination.type() == KX_8UC3",
                  seamlessClone(src, Mat::zeros(30, 40, KX_8U), mask, Point(20, 14), blend));
     EXPECT_ERROR(-215,
                  "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && "
                  "roi.y + roi.height <= m.rows",
                  seamlessClone(src, dst, mask, Point(2, 14), blend));
+    EXPECT_ERROR(-215, "destination.rows > 1 && destination.cols > 1", colorChange(src.col(0), Mat(), blend));
+    EXPECT_TRUE(blend.empty());
 }
 
 TEST(Cloning, ChangesWithinAMask) {
@@ -131,6 +133,19 @@ TEST(Cloning, ChangesWithinAMask) {
                    return edges.at<uchar>(y, x) ? gradientOf(src, y, x, c) : Vec2d();
                }));
     EXPECT_TRUE(same(mask, kept));
+}
+
+TEST(Cloning, IlluminationKeepsDetails) {
+    // Faint stripes, a strong edge, and faint stripes.
+    Mat_<Vec3b> src(40, 80), dst;
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols; x++) src(y, x) = Vec3b::all(uchar((x < 40 ? 60 : 180) + (x % 8 < 4 ? 0 : 4)));
+    illuminationChange(src, Mat(), dst);
+    const auto step = [&](int x) { return std::abs(dst(20, x)[0] - dst(20, x - 1)[0]); };
+    EXPECT_GT(step(20), 4);
+    EXPECT_GT(step(60), 4);
+    EXPECT_LT(step(40), 100);
+    EXPECT_GT(step(40), 40);
 }
 
 // All sizes of the solver; nothing changes, but that values may end just below an integer.

@@ -3,7 +3,7 @@
 
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/photo/retouching.hpp"
-#include "operations.hpp"
+#include "test.hpp"
 
 using namespace kx;
 using namespace kx::test;
@@ -220,12 +220,3 @@ TEST(Inpainting, Refusals) {
                  inpaint(src, mask, dst, 3, 2));
     EXPECT_TRUE(dst.empty());
 }
-
-namespace {
-
-const Operation operations[] = {
-    CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), one(INPAINT_TELEA, INPAINT_NS))),
-};
-TEST_OPERATIONS(Inpainting, operations)
-
-}  // namespace

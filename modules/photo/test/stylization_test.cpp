@@ -3,7 +3,7 @@
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/photo/hal/domain_filter.hpp"
 #include "kestrix2/photo/retouching.hpp"
-#include "operations.hpp"
+#include "test.hpp"
 
 using namespace kx;
 using namespace kx::test;
@@ -143,14 +143,3 @@ TEST(Stylization, Decolorization) {
     EXPECT_EQ(gray.type(), KX_8UC1);
     EXPECT_EQ(color.size(), Size(5, 3));
 }
-
-namespace {
-
-const Operation operations[] = {
-    CALL(edgePreservingFilter(in({KX_8U}), out(), number(0, 2))),
-    CALL(pencilSketch(in({KX_8U}), out(), out())),
-    CALL(stylization(in({KX_8U}), out())),
-};
-TEST_OPERATIONS(Stylization, operations)
-
-}  // namespace

@@ -1,6 +1,7 @@
 // Images put together from gradients: those of the destination outside a mask, and inside it those of a patch.
 #include <cmath>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -30,11 +31,13 @@ void compareRow(const T* own, const T* other, int channels, int width, int right
     for (int c = 0; c < channels && right != 0; c++) compare(edge * channels + c, mirrored * channels + c);
 }
 
-// The same for an image, mirrored at its border. `dst` may be `src`.
-void compare(const Mat& _src, Mat& dst, int down, int right, float factor) {
-    const Mat src = _src.data == dst.data ? _src.clone() : _src;
+// The same for an image, mirrored at its border.
+void compare(const Mat& _src, Mat& _dst, int down, int right, float factor) {
+    KX_Assert(_src.dims <= 2 && !_src.empty());
+    Mat src = _src;
+    if (src.depth() != KX_8U && src.depth() != KX_32F) src.convertTo(src, KX_32F);
     const int last = src.rows - 1, cn = src.channels();
-    dst.create(src.size(), KX_32FC(cn));
+    Mat dst = createOutput(_dst, src.rows, src.cols, KX_32FC(cn), {&src});
     for (int y = 0; y <= last; y++) {
         const bool isInside = y + down >= 0 && y + down <= last;
         const int other = std::clamp(isInside ? y + down : y - down, 0, last);
@@ -55,7 +58,7 @@ void findGradient(const Mat& img, Mat& gradient, int down, int right) {
 }
 
 std::vector<float> eigenvalues(int size) {
-    std::vector<float> values(static_cast<size_t>(size) - 2);  // a length error if there is no such number
+    std::vector<float> values(size - 2);
     for (size_t i = 0; i < values.size(); i++)
         values[i] = 2 * static_cast<float>(math::cos(M_PI / (size - 1) * static_cast<double>(i + 1)));
     return values;
@@ -78,21 +81,24 @@ void Cloning::computeLaplacianX(const Mat& img, Mat& lap) { compare(img, lap, 0,
 void Cloning::computeLaplacianY(const Mat& img, Mat& lap) { compare(img, lap, -1, 0, -1); }
 
 void Cloning::initVariables(const Mat& destination, const Mat& mask) {
+    KX_Assert(destination.rows > 1 && destination.cols > 1);
     for (Mat* gradient : {&destGradX, &destGradY, &patchGradX, &patchGradY})
         gradient->create(destination.size(), KX_32FC3);
     maskWeight.create(mask.size(), KX_32F);
     outsideWeight.create(mask.size(), KX_32F);
     eigenX = eigenvalues(destination.cols);
     eigenY = eigenvalues(destination.rows);
+    solver.reset();
 }
 
 void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const Mat& _mask) {
-    KX_Check(destination.dims <= 2 && patch.dims <= 2, "destination.dims <= 2 && patch.dims <= 2");
-    initVariables(destination, _mask);
+    KX_Assert(destination.dims <= 2 && patch.dims <= 2);
     KX_Check(destination.type() == KX_8UC3, "destination.type() == KX_8UC3");
     KX_Check(patch.type() == KX_8UC3 || patch.type() == KX_8UC1, "patch.type() == KX_8UC3 || patch.type() == KX_8UC1");
+    KX_Check(_mask.type() == KX_8UC1, "mask.type() == KX_8UC1");
     KX_Check(patch.size() == destination.size() && _mask.size() == destination.size(),
              "patch.size() == destination.size() && mask.size() == destination.size()");
+    initVariables(destination, _mask);
     computeGradientX(destination, destGradX);
     computeGradientY(destination, destGradY);
     computeGradientX(patch, patchGradX);
@@ -105,11 +111,12 @@ void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const
 void Cloning::scalarProduct(Mat mat, float r, float g, float b) { multiply(mat, Scalar(b, g, r), mat); }
 
 void Cloning::arrayProduct(const Mat& lhs, const Mat& rhs, Mat& result) const {
-    result.create(lhs.size(), KX_32FC3);
-    for (int y = 0; y < lhs.rows; y++) {
-        const float *const from = lhs.ptr<float>(y), *const weight = rhs.ptr<float>(y);
-        float* const to = result.ptr<float>(y);
-        for (int x = 0; x < lhs.cols; x++)
+    KX_Assert(lhs.type() == KX_32FC3 && rhs.type() == KX_32FC1 && lhs.dims <= 2 && lhs.size == rhs.size);
+    Mat image = lhs, weights = rhs, product = createOutput(result, image, KX_32FC3, {&image, &weights});
+    for (int y = 0; y < product.rows; y++) {
+        const float *const from = image.ptr<float>(y), *const weight = weights.ptr<float>(y);
+        float* const to = product.ptr<float>(y);
+        for (int x = 0; x < product.cols; x++)
             for (int i = 3 * x; i < 3 * x + 3; i++) to[i] = from[i] * weight[x];
     }
 }
@@ -174,6 +181,8 @@ void Cloning::textureFlatten(Mat& image, Mat& patch, Mat& mask, float low, float
 }
 
 void Cloning::evaluate(const Mat& img, const Mat& _mask, const Mat& result) {
+    KX_Check(_mask.type() == KX_8UC1 && _mask.size == destGradX.size,
+             "mask.type() == KX_8UC1 && mask.size == destGradX.size");
     Mat mask = _mask;
     bitwise_not(mask, mask);
     mask.convertTo(outsideWeight, KX_32F, 1 / 255.);
@@ -184,6 +193,8 @@ void Cloning::evaluate(const Mat& img, const Mat& _mask, const Mat& result) {
 }
 
 void Cloning::poisson(const Mat& destination) {
+    KX_Assert(destination.type() == KX_8UC3 && destination.size == destGradX.size);
+    KX_Assert(destGradX.type() == KX_32FC3 && destGradY.type() == KX_32FC3);
     destGradX += patchGradX;
     destGradY += patchGradY;
     computeLaplacianX(destGradX, patchGradX);  // whose room is free now
@@ -195,7 +206,8 @@ void Cloning::poisson(const Mat& destination) {
 }
 
 void Cloning::poissonSolver(const Mat& img, Mat& lapX, Mat& lapY, Mat& result) {
-    if (img.rows < 3 || img.cols < 3) return;
+    KX_Assert(img.type() == KX_8UC1 && lapX.type() == KX_32FC1 && lapY.type() == KX_32FC1);
+    KX_Assert(img.dims <= 2 && img.size == lapX.size && img.size == lapY.size);
     // The pixels at the border are known: their part goes to the other side.
     Mat& rhs = lapX;
     rhs += lapY;
@@ -213,9 +225,13 @@ void Cloning::poissonSolver(const Mat& img, Mat& lapX, Mat& lapY, Mat& result) {
 }
 
 void Cloning::solve(const Mat& img, Mat& rhs, Mat& result) {
-    if (!solver) solver = std::make_shared<PoissonSolver>(rhs.size(), rhs.cols <= rhs.rows ? eigenX : eigenY);
-    solver->solve(rhs);
+    const Size inner(static_cast<int>(eigenX.size()), static_cast<int>(eigenY.size()));
+    KX_Assert(img.type() == KX_8UC1 && img.dims <= 2 && img.size() == inner + Size(2, 2));
+    KX_Assert(inner.empty() || (rhs.type() == KX_32FC1 && rhs.dims <= 2 && rhs.size() == inner));
     img.copyTo(result);
+    if (inner.empty()) return;
+    if (!solver) solver = std::make_shared<PoissonSolver>(inner, inner.width <= inner.height ? eigenX : eigenY);
+    solver->solve(rhs);
     for (int y = 0; y < rhs.rows; y++) {
         const float* const from = rhs.ptr<float>(y);
         uchar* const to = result.ptr(y + 1) + 1;

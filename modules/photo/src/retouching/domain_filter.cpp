@@ -3,6 +3,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -43,8 +44,15 @@ void sumSteps(const float* from, const float* to, int channels, float ratio, int
     }
 }
 
+// What the steps along rows get with an image: a value for each pixel.
+void requireValues(const Mat& img, const Mat& values) {
+    KX_Assert(img.dims <= 2 && values.dims <= 2);
+    KX_Assert(values.type() == KX_32FC1 && values.rows >= img.rows && values.cols >= img.cols);
+}
+
 // dst(y, x) = src(y + dy, x + dx) - src(y, x), wherever both exist.
-void subtractNeighbours(const Mat& src, Mat& dst, int dy, int dx) {
+void subtractNeighbours(const Mat& _src, Mat& dst, int dy, int dx) {
+    const Mat src = overlaps(dst, _src) ? _src.clone() : _src;
     const Size size(std::max(src.cols - dx, 0), std::max(src.rows - dy, 0));
     KX_Assert(src.depth() == KX_32F && dst.type() == src.type());
     KX_Assert(dst.rows >= size.height && dst.cols >= size.width);
@@ -91,6 +99,8 @@ void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r
 }
 
 void Domain_Filter::compute_Rfilter(Mat& img, Mat& deriv, float sigma_h) {
+    KX_Check(img.depth() == KX_32F, "img.depth() == KX_32F");
+    requireValues(img, deriv);
     const Mat weights = deriv * (-std::sqrt(2.) / sigma_h);
     exp(weights, weights);
     const int cn = img.channels(), last = (img.cols - 1) * cn;
@@ -103,6 +113,7 @@ void Domain_Filter::compute_Rfilter(Mat& img, Mat& deriv, float sigma_h) {
 }
 
 void Domain_Filter::compute_boxfilter(Mat& img, Mat& coordinate, Mat& counts, float radius) {
+    requireValues(img, coordinate);
     lower_bound.create(img.size(), KX_32F);
     upper_bound.create(img.size(), KX_32F);
     const int n = img.cols;
@@ -158,10 +169,9 @@ void Domain_Filter::pencil_sketch(const Mat& img, Mat& sketch, Mat& color_res, f
     Mat across, down, coordinate = cum_vertical.t();
     compute_boxfilter(work, cum_horizontal, across, radiusOf(0, sigma_s));
     compute_boxfilter(work_transposed, coordinate, down, radiusOf(0, sigma_s));
-    sketch = (across + down.t()) * shade_factor;
-
     Mat lumaAndColor;
     cvtColor(img, lumaAndColor, COLOR_BGR_TO_YCRCB);
+    sketch = (across + down.t()) * shade_factor;
     insertChannel(sketch, lumaAndColor, 0);
     cvtColor(lumaAndColor, color_res, COLOR_YCRCB_TO_BGR);
 }

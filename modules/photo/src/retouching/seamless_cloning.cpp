@@ -1,4 +1,5 @@
 // Changes to a part of an image that leave no edge around it.
+#include "core/src/arrays/outputs.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/imgproc/color.hpp"
@@ -34,23 +35,26 @@ void change(InputArray _src, InputArray _mask, OutputArray _dst, F f) {
 }  // namespace
 
 void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, OutputArray _blend, int flags) {
-    const Mat src = _src.getMat(), dst = _dst.getMat();
-    Mat mask = prepareMask(_mask, src.size());
+    const Mat src = _src.getMat();
+    Mat dst = _dst.getMat(), mask = prepareMask(_mask, src.size());
     KX_Check(mask.size() == src.size(), "mask.size() == src.size()");
     // The outermost pixels never take part.
     if (mask.rows > 2 && mask.cols > 2)
         copyMakeBorder(mask(Rect(1, 1, mask.cols - 2, mask.rows - 2)).clone(), mask, 1, 1, 1, 1, BORDER_CONSTANT);
     else
         mask.setTo(0);
-    const Rect part = boundingRect(mask);
-    const Mat target = dst(Rect(p.x - part.width / 2, p.y - part.height / 2, part.width, part.height)).clone();
-    Mat patch = Mat::zeros(part.size(), src.type()), maskPart = mask(part);
-    src(part).copyTo(patch, maskPart);
+    const Rect marked = boundingRect(mask);
+    KX_Assert(marked.width > 1 && marked.height > 1);
+    const Size size = marked.size();
+    const Rect place(Point(std::max(p.x, -1) - size.width / 2, std::max(p.y, -1) - size.height / 2), size);
+    const Mat target = dst(place);
+    Mat patch = Mat::zeros(size, src.type()), part = mask(marked), result(size, dst.type());
+    src(marked).copyTo(patch, part);
+    Cloning().normalClone(target, patch, part, result, flags);
 
-    dst.copyTo(_blend);
-    Mat blend = _blend.getMat();
-    Mat result = blend(Rect(p.x - part.width / 2, p.y - part.height / 2, part.width, part.height));
-    Cloning().normalClone(target, patch, maskPart, result, flags);
+    Mat blend = createOutput(_blend, dst, dst.type(), {&dst});
+    dst.copyTo(blend);
+    result.copyTo(blend(place));
 }
 
 void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul, float green_mul, float blue_mul) {

@@ -1,4 +1,5 @@
 // Pictures that look drawn or painted.
+#include "core/src/arrays/outputs.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/convert.hpp"
@@ -21,11 +22,10 @@ Mat scaled(InputArray src) {
 }  // namespace
 
 void edgePreservingFilter(InputArray _src, OutputArray _dst, int flags, float sigma_s, float sigma_r) {
-    const Mat src = _src.getMat();
+    Mat src = _src.getMat();
     requireSmoothable(src, flags == FILTER_NORMALIZED, sigma_s, sigma_r);
     if (flags == FILTER_RECURSIVE) {
-        _dst.create(src.size(), KX_8UC(src.channels()));
-        Mat dst = _dst.getMat();
+        Mat dst = createOutput(_dst, src, KX_8UC(src.channels()), {&src});
         return smoothRecursively(src, 1 / 255., sigma_s, sigma_r, dst);
     }
     Mat result;

@@ -1,0 +1,69 @@
+#include "operations.hpp"
+
+#include "kestrix2/photo.hpp"
+#include "kestrix2/photo/hal/cloning.hpp"
+#include "kestrix2/photo/hal/domain_filter.hpp"
+
+using namespace kx;
+using namespace kx::test;
+
+namespace {
+
+const Mat& picture() { return array({number(0, 40), number(0, 40)}, KX_8UC3); }
+const Mat& planeOf(const Mat& picture) { return array({picture.rows, picture.cols}, KX_8UC1); }
+
+struct Steps : Cloning {
+    using Cloning::arrayProduct, Cloning::computeGradientX, Cloning::computeLaplacianY, Cloning::initVariables,
+        Cloning::poissonSolver;
+};
+
+const Operation operations[] = {
+    CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), number(-1, 1))),
+
+    {"seamlessClone",
+     [] {
+         const Mat &src = picture(), &mask = planeOf(src), &dst = picture();
+         seamlessClone(src, dst, mask, Point(dst.cols / 2, dst.rows / 2), out(), number(0, 3));
+     }},
+    {"colorChange",
+     [] {
+         const Mat &src = picture(), &mask = planeOf(src);
+         colorChange(src, mask, out(), 1.5f, 0.5f);
+     }},
+    {"illuminationChange",
+     [] {
+         const Mat &src = picture(), &mask = planeOf(src);
+         illuminationChange(src, mask, out());
+     }},
+    {"textureFlattening",
+     [] {
+         const Mat &src = picture(), &mask = planeOf(src);
+         textureFlattening(src, mask, out());
+     }},
+    CALL(Steps().computeGradientX(in(), inout({KX_32F}))),
+    CALL(Steps().computeLaplacianY(in(), inout({KX_32F}))),
+    CALL(Steps().arrayProduct(in({KX_32F}), plane({KX_32F}), inout({KX_32F}))),
+    {"poissonSolver",
+     [] {
+         const Mat& plane = in({KX_8U});
+         Steps steps;
+         steps.initVariables(plane, plane);
+         steps.poissonSolver(plane, inout({KX_32F}), inout({KX_32F}), inout({KX_8U}));
+     }},
+
+    CALL(edgePreservingFilter(in({KX_8U}), out(), number(0, 2))),
+    CALL(pencilSketch(in({KX_8U}), out(), out())),
+    CALL(stylization(in({KX_8U}), out())),
+    CALL(Domain_Filter().compute_Rfilter(inout({KX_32F}), inout({KX_32F}), 3)),
+    CALL(Domain_Filter().compute_boxfilter(inout({KX_32F}), inout({KX_32F}), inout({KX_32F}), 3)),
+    {"compute_NCfilter",
+     [] {
+         Mat image = in({KX_32F}).clone(), coordinate = plane({KX_32F}), counts;
+         Domain_Filter().compute_NCfilter(image, coordinate, counts, 3);
+         return image;
+     }},
+    CALL(Domain_Filter().diffx(in({KX_32F}), inout({KX_32F}))),
+};
+TEST_OPERATIONS(Photo, operations)
+
+}  // namespace
