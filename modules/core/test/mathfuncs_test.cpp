@@ -350,10 +350,22 @@ TEST(Polynomials, CubicRoots) {
         int count;
         double roots[3];
     } cases[] = {
-        {{1, -6, 11, -6}, 3, {1, 3, 2}}, {{-6, 11, -6}, 3, {1, 3, 2}}, {{1, 0, 0, -8}, 1, {2}},
-        {{1, -3, 3, -1}, 1, {1}},        {{1, -3, 0, 0}, 2, {3, 0}},   {{0, 1, -3, 2}, 2, {2, 1}},
-        {{0, 1, 2, 1}, 1, {-1, -1}},     {{0, 1, 0, 0}, 1, {0}},       {{0, 1, 0, 1}, 0, {}},
-        {{0, 0, 2, -4}, 1, {2}},         {{0, 0, 0, 5}, 0, {}},        {{0, 0, 0, 0}, -1, {}},
+        {{1, -6, 11, -6}, 3, {1, 3, 2}},
+        {{-6, 11, -6}, 3, {1, 3, 2}},
+        {{1, 0, 0, -8}, 1, {2}},
+        {{1, -3, 3, -1}, 1, {1}},
+        {{1, -3, 0, 0}, 2, {3, 0}},
+        {{0, 1, -3, 2}, 2, {2, 1}},
+        {{0, 1, 2, 1}, 1, {-1, -1}},
+        {{0, 1, 0, 0}, 1, {0}},
+        {{0, 1, 0, 1}, 0, {}},
+        {{0, 0, 2, -4}, 1, {2}},
+        {{0, 0, 0, 5}, 0, {}},
+        {{0, 0, 0, 0}, -1, {}},
+        {{1e-16, 1, -3, 2}, 3, {-1e16, 2, 1}},
+        {{1e-16, 1e-16, 1, -1}, 1, {1}},
+        {{1, 0, -1e16, 1}, 3, {-1e8, 1e8, 0}},
+        {{1, 4094, -8191, 4096}, 2, {-4096, 1}},
     };
     for (const auto& c : cases) {
         Mat row(1, static_cast<int>(c.coeffs.size()), KX_64F, const_cast<double*>(c.coeffs.data())), column;
@@ -363,8 +375,9 @@ TEST(Polynomials, CubicRoots) {
         EXPECT_EQ(c.count, solveCubic(column, asRow));
         EXPECT_EQ(c.count, solveCubic(column, fresh));
         for (int i = 0; i < 3; i++) {
-            EXPECT_NEAR(c.roots[i], row.at<double>(i), 1e-14);
-            EXPECT_NEAR(c.roots[i], asRow(i), 1e-6);
+            const double size = std::max(1., std::abs(c.roots[i]));
+            EXPECT_NEAR(c.roots[i], row.at<double>(i), 1e-14 * size);
+            EXPECT_NEAR(c.roots[i], asRow(i), 1e-6 * size);
         }
     }
 }
@@ -376,6 +389,11 @@ TEST(Polynomials, AllRoots) {
     EXPECT_EQ(Vec2d(1, 0), roots[0]);
     EXPECT_EQ(Vec2d(-1, 0), roots[1]);
     EXPECT_FLOAT_EQ(2.236068f, solvePoly(square, roots, 1));
+    for (double scale : {1e-200, 1e-20, 1e200}) {  // the size of all coefficients doesn't matter
+        solvePoly(Mat_<double>{{6, -5, 1}} * scale, roots);
+        EXPECT_NEAR(3, roots[0][0], 1e-14);
+        EXPECT_NEAR(2, roots[1][0], 1e-14);
+    }
 
     // (z - 1)(z - 2i)(z + 3), and a leading coefficient that is none.
     const Mat_<Vec2f> complex{{{0, 6}, {-3, -4}, {2, -2}, {1, 0}, {0, 0}}};

@@ -1,6 +1,7 @@
 // Roots of polynomials, in double precision whatever the arrays hold.
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
@@ -52,6 +53,49 @@ int solveMonicCubic(double a, double b, double c, double* x) {
     return 1;
 }
 
+// Whether some roots of x^3 + a x^2 + b x + c are so much larger than others that these get lost in the closed form.
+bool isSpread(double a, double b, double c) {
+    const double largest = std::max(std::abs(a), std::sqrt(std::abs(b)));
+    if (c != 0) return std::abs(c) < 1e-6 * largest * largest * largest;
+    return b != 0 && std::abs(b) < 1e-3 * a * a;
+}
+
+// Then the largest or the smallest root stands apart: it is about the quotient of the two coefficients at its end, and
+// closer still if the other terms join these. The others are those of the polynomial without it. They come in the order
+// of the closed form.
+int solveSpreadCubic(const double* a, double* x) {
+    const bool isLarge = a[1] * a[1] > 8 * std::abs(a[0] * a[2]);
+    double root = isLarge ? -a[1] / a[0] : -a[3] / a[2];
+    for (int i = 0; i < 50; i++) {
+        const double next =
+            isLarge ? -(a[1] + (a[2] + a[3] / root) / root) / a[0] : -a[3] / (a[2] + (a[1] + a[0] * root) * root);
+        if (next == std::exchange(root, next)) break;
+    }
+    x[0] = root + 0.;  // without the sign of -0
+    x[1] = x[2] = 0;
+    const double b = std::fma(a[0], root, a[1]);
+    const int others = isLarge ? solveQuadratic(-a[0] * root, a[2] + a[3] / root, a[3], x + 1)
+                               : solveQuadratic(a[0], b, std::fma(b, root, a[2]), x + 1);
+    if (others == 1) x[2] = 0;  // twice the same
+    if (others == 2) {
+        std::sort(x, x + 3);
+        std::swap(x[1], x[2]);
+    }
+    return 1 + others;
+}
+
+int solveRealCubic(const double* a, double* x) {
+    const double scale = 1 / a[0], b = a[1] * scale, c = a[2] * scale, d = a[3] * scale;
+    if (a[0] == 0 || std::isinf(b)) return solveQuadratic(a[1], a[2], a[3], x);
+    const int n = solveMonicCubic(b, c, d, x);
+    if (!isSpread(b, c, d)) return n;
+    double exact[3];
+    const int count = solveSpreadCubic(a, exact);
+    const auto isNear = [](double v, double w) { return std::abs(v - w) <= 1e-10 * std::abs(w); };
+    if (n != count || !std::equal(x, x + n, exact, isNear)) std::copy_n(exact, 3, x);
+    return count;
+}
+
 // Products and quotients with fused steps.
 Complexd times(Complexd a, Complexd b) {
     return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
@@ -75,8 +119,7 @@ int solveCubic(InputArray _coeffs, OutputArray _roots) {
     for (int i = 0; i < given; i++) a[4 - given + i] = ctype == KX_32F ? coeffs.at<float>(i) : coeffs.at<double>(i);
 
     double x[3] = {};
-    const int n = a[0] == 0 ? solveQuadratic(a[1], a[2], a[3], x)
-                            : solveMonicCubic(a[1] * (1 / a[0]), a[2] * (1 / a[0]), a[3] * (1 / a[0]), x);
+    const int n = solveRealCubic(a, x);
 
     _roots.create(3, 1, ctype, -1, true, _OutputArray::DEPTH_MASK_FLT);
     Mat roots = _roots.getMat();
@@ -104,8 +147,17 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
         for (int i = 0; i <= m; i++) c[i].re = re[i];
     }
 
+    // Small leading coefficients are left out, unless those between them and the constant are as small.
+    const auto size = [=](int i) { return std::abs(c[i].re) + std::abs(c[i].im); };
     int n = m;
-    while (n > 1 && !(std::abs(c[n].re) + std::abs(c[n].im) > DBL_EPSILON)) n--;
+    for (; n > 1; n--) {
+        double largest = 0;
+        for (int i = 1; i < n; i++) largest = std::max(largest, size(i));
+        if (size(n) > DBL_EPSILON * std::min(largest, 1.)) break;
+    }
+    if (std::isnormal(size(n)))  // squares of the coefficients would leave the range of doubles
+        for (int i = 0, exponent = std::ilogb(size(n)); i <= n; i++)
+            c[i] = {std::scalbn(c[i].re, -exponent), std::scalbn(c[i].im, -exponent)};
     std::fill_n(x, m + 1, Complexd());
     Complexd start = 1;
     for (int i = 0; i < n; i++, start = times(start, {1, 1})) x[i] = start;
