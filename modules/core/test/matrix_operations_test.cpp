@@ -156,6 +156,14 @@ TEST(MatrixOperations, DiagonalsAndTriangles) {
     EXPECT_TRUE(same(upper, Mat_<double>({{1, 2}, {2, 4}})));
     EXPECT_TRUE(same(lower, Mat_<double>({{1, 3}, {3, 4}})));
 
+    for (int type : {KX_16UC3, KX_8UC(5)}) {
+        const Mat some = noise({150, 150}, type);
+        Mat a = some.clone(), b = transposed(some);
+        completeSymm(a);
+        completeSymm(b, true);
+        EXPECT_TRUE(same(a, b) && same(a, transposed(a)) && same(a.row(0), some.row(0)));
+    }
+
     const Mat cube({2, 2, 2}, KX_8U, Scalar(0));
     EXPECT_ERROR(-215, "_m.dims() <= 2", setIdentity(cube));
     EXPECT_ERROR(-215, "m.dims <= 2", trace(cube));

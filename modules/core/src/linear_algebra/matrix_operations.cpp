@@ -77,15 +77,21 @@ Scalar trace(InputArray _m) {
 }
 
 void completeSymm(InputOutputArray _m, bool lowerToUpper) {
-    Mat m = _m.getMat();
+    const Mat m = _m.getMat();
     KX_Assert(m.dims <= 2 && m.rows == m.cols);
     const size_t esz = m.elemSize();
+    if (m.rows > 64 && (32 % esz == 0 || 24 % esz == 0)) {  // elements that `transpose` takes
+        const Range first(0, m.rows / 2), second(m.rows / 2, m.rows);
+        const Mat upper = m(first, second), lower = m(second, first);
+        lowerToUpper ? transpose(lower, upper) : transpose(upper, lower);
+        completeSymm(m(first, first), lowerToUpper);
+        completeSymm(m(second, second), lowerToUpper);
+        return;
+    }
     for (int i = 0; i < m.rows; i++)
         for (int j = 0; j < i; j++) {
-            if (lowerToUpper)
-                std::memcpy(m.ptr(j, i), m.ptr(i, j), esz);
-            else
-                std::memcpy(m.ptr(i, j), m.ptr(j, i), esz);
+            uchar *const below = m.data + i * m.step[0] + j * esz, *const above = m.data + j * m.step[0] + i * esz;
+            lowerToUpper ? std::memcpy(above, below, esz) : std::memcpy(below, above, esz);
         }
 }
 
