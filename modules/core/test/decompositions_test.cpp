@@ -59,6 +59,39 @@ TEST(Decompositions, SystemsOfEveryMethod) {
         }
 }
 
+// Eigenvalues count by their sizes, and what counts as zero beside them follows the type and the scale.
+TEST(Decompositions, PseudoInverses) {
+    const struct {
+        Mat_<double> matrix, inverse;
+        double condition;
+    } cases[] = {
+        {{{-1, 0}, {0, 0}}, {{-1, 0}, {0, 0}}, 0},
+        {{{-2, 1}, {1, -2}}, {{-2. / 3, -1. / 3}, {-1. / 3, -2. / 3}}, 1. / 3},
+        {{{1, 2}, {2, 1}}, {{-1. / 3, 2. / 3}, {2. / 3, -1. / 3}}, 1. / 3},
+        {{{1, 2, 3}, {2, 4, 6}, {3, 6, 9}}, Mat_<double>{{1, 2, 3}, {2, 4, 6}, {3, 6, 9}} / 196, 0},
+        {{{1, 2, 3}, {4, 5, 6}, {7, 8, 9}}, {{-23, -6, 11}, {-2, 0, 2}, {19, 6, -7}}, 0},
+    };
+    for (const auto& c : cases)
+        for (int type : {KX_32F, KX_64F})
+            for (double scale : {1., 1e-20, 1e20})
+                for (int method : {DECOMP_SVD, DECOMP_EIG}) {
+                    SCOPED_TRACE(testing::Message() << c.matrix << type << " " << scale << " method " << method);
+                    const bool isSymmetric = norm(c.matrix, c.matrix.t()) == 0;
+                    if (method == DECOMP_EIG && !isSymmetric) continue;
+                    Mat m, expected, x;
+                    c.matrix.convertTo(m, type, scale);
+                    c.inverse.convertTo(expected, type, isSymmetric ? 1 : 1. / 36);
+                    const double condition = invert(m, x, method);
+                    EXPECT_NEAR(condition, scale < 1 ? 0 : c.condition, 1e-6);  // sizes below epsilon count as 0
+                    EXPECT_TRUE(near(x * scale, expected, tolerance(type)));
+                    EXPECT_TRUE(solve(m, Mat::eye(m.size(), type), x, method));
+                    EXPECT_TRUE(near(x * scale, expected, tolerance(type)));
+                    const Mat tall = m.colRange(0, 1);
+                    EXPECT_TRUE(solve(tall, tall, x, method | DECOMP_NORMAL));
+                    EXPECT_TRUE(near(x, Mat::eye(1, 1, type), tolerance(type)));
+                }
+}
+
 // The residual of a least-squares solution is orthogonal to the columns.
 TEST(Decompositions, LeastSquares) {
     const Mat a = matrix(9, 4, KX_64F), b = matrix(9, 2, KX_64F, 2);
@@ -156,6 +189,16 @@ TEST(Decompositions, SymmetricEigenvalues) {
     eigen(Mat_<double>{{1, 0, 0}, {0, 3, 0}, {0, 0, 2}}, values, vectors);
     EXPECT_TRUE(same(values, Mat_<double>{{3}, {2}, {1}}));
     EXPECT_TRUE(same(vectors, Mat_<double>{{0, 1, 0}, {0, 0, 1}, {1, 0, 0}}));
+}
+
+// One of them is enough, and soon.
+TEST(Decompositions, NotANumber) {
+    Mat m = matrix(500, 500, KX_32F), values, vectors;
+    m.at<float>(10, 20) = NAN;
+    for (bool symmetric : {false, true}) {
+        symmetric ? void(eigen(m, values, vectors)) : SVD::compute(m, values, noArray(), vectors);
+        for (const Mat& result : {values, vectors}) EXPECT_EQ(countNonZero(result == result), 0);
+    }
 }
 
 TEST(Decompositions, EigenvaluesOfAnyMatrix) {

@@ -44,6 +44,13 @@ bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buf
         W[k] = row(k)[k];
         record(k);
     }
+    for (int i = 0; i < n; i++) {
+        if (std::none_of(row(i) + i, row(i) + n, [](T v) { return std::isnan(v); })) continue;
+        // The search for the largest passes it over, but all results depend on it.
+        std::fill_n(W, n, std::numeric_limits<T>::quiet_NaN());
+        for (int k = 0; V && k < n; k++) std::fill_n(V + k * vstep, n, W[0]);
+        return true;
+    }
     for (int64 left = n > 1 ? 30 * int64(n) * n : 0; left > 0; left--) {
         int k = 0, l = largestOfRow[0];
         T largest = std::abs(row(0)[l]);

@@ -2,6 +2,8 @@
 //
 // The columns of the matrix, held as rows, are rotated against each other until all are orthogonal. Their lengths are
 // the singular values, their directions the left vectors, and all rotations together the right ones.
+#include <limits>
+
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -128,7 +130,7 @@ void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n
                 rotate(rows[i], rows[j], m, c, s, lengths[i], lengths[j]);
                 double ignored[2];
                 if (Vt) rotate(Vt + i * vstep, Vt + j * vstep, n, c, s, ignored[0], ignored[1]);
-                rotated = true;
+                rotated |= !std::isnan(p);  // in one sweep NaN gets into every row, and stays
             }
     }
 
@@ -233,8 +235,8 @@ void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>&
     const int nm = std::min(m, n);
     if (!b) nb = m;
     double threshold = 0;
-    for (int i = 0; i < nm; i++) threshold += w[i * wstride];
-    threshold *= 0x1p-51;
+    for (int i = 0; i < nm; i++) threshold += std::abs(w[i * wstride]);
+    threshold *= 2 * std::numeric_limits<T>::epsilon();
     for (int j = 0; j < n; j++) std::fill_n(x + j * xstride, nb, T(0));
 
     AutoBuffer<double, 128> buffer(nb);

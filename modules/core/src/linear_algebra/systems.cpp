@@ -1,5 +1,6 @@
 // Determinants, inverses and systems of linear equations: closed formulas up to order 3, which count a matrix as
 // singular only if its determinant is 0, and decompositions beyond.
+#include <cfloat>
 #include <limits>
 
 #include "core/src/arrays/outputs.hpp"
@@ -8,6 +9,7 @@
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/memory.hpp"
+#include "kestrix2/core/norm.hpp"
 
 namespace kx {
 
@@ -94,11 +96,23 @@ bool reflect(Mat& a, Mat& b) {
                : hal::QR64f(a.ptr<double>(), a.step, a.rows, a.cols, b.cols, b.ptr<double>(), b.step, nullptr);
 }
 
-// The smallest over the largest of some values in descending order.
+// The smallest over the largest of some values, whatever their signs.
 template <class T>
 double ratio(const Mat& w) {
-    const T first = w.at<T>(0, 0);
-    return first >= std::numeric_limits<T>::epsilon() ? w.at<T>(w.rows - 1, 0) / first : 0;
+    const auto [smallest, largest] =
+        std::minmax_element(w.ptr<T>(), w.ptr<T>() + w.rows, [](T a, T b) { return std::abs(a) < std::abs(b); });
+    return std::abs(*largest) >= std::numeric_limits<T>::epsilon() ? std::abs(*smallest / *largest) : 0;
+}
+
+// What brings a matrix to the size of 1, if it is so far from it that the squares of its elements leave the range of
+// numbers or that eigenvalues, which are exact to an absolute size, would lose half of their digits; else 1.
+double factorFor(const Mat& a, bool isSquared) {
+    const double size = norm(a, NORM_INF), used = isSquared ? size * size : size;
+    const bool isFloat = a.depth() == KX_32F;
+    const double least = std::sqrt(isFloat ? FLT_EPSILON : DBL_EPSILON);
+    if (!(size > 0 && size <= DBL_MAX) || (used >= least && !(isSquared && used > 0x1p90))) return 1;
+    const int most = isFloat ? 126 : 1022;
+    return std::ldexp(1, std::clamp(-std::ilogb(size), -most, most));
 }
 
 }  // namespace
@@ -129,7 +143,10 @@ double invert(InputArray _src, OutputArray _dst, int method) {
             SVD::compute(src, w, u, vt);
         } else {
             KX_Check(src.rows == src.cols, "m == n");
-            eigen(src, w, vt);
+            const double factor = factorFor(src, false);
+            if (factor != 1) src.convertTo(u, type, factor);
+            eigen(factor != 1 ? u : src, w, vt);
+            if (factor != 1) w.convertTo(w, type, 1 / factor);
             transpose(vt, u);
         }
         if (w.empty()) {
@@ -206,6 +223,15 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     if (byElimination && !is_normal && n <= 3 && nb == 1) {
         regular = type == KX_32F ? solveSmall<float>(src, rhs, x) : solveSmall<double>(src, rhs, x);
         if (!regular) x = Scalar();
+        return regular;
+    }
+
+    const double factor = normal || method == DECOMP_EIG ? factorFor(src, normal) : 1;
+    if (factor != 1) {
+        Mat scaled;
+        src.convertTo(scaled, type, factor);
+        regular = solve(scaled, rhs, x, method | (is_normal ? DECOMP_NORMAL : 0));
+        x.convertTo(x, type, factor);
         return regular;
     }
 
