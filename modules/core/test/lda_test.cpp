@@ -41,6 +41,16 @@ TEST(Lda, SeparatesClasses) {
     for (int i = 0; i < data.rows; i++) list.push_back(data.row(i).reshape(0, 2));
     LDA first(list, labels, 1);
     EXPECT_TRUE(same(first.eigenvectors(), lda.eigenvectors().col(0)));
+
+    // What was asked for counts again for more classes.
+    const std::vector<int> all = labels;
+    for (int& label : labels) label = std::min(label, 4);
+    for (int asked : {0, 2}) {
+        LDA again(data, labels, asked);
+        EXPECT_EQ(again.eigenvalues().cols, 1);
+        again.compute(data, all);
+        EXPECT_TRUE(same(again.eigenvectors(), lda.eigenvectors()));
+    }
 }
 
 TEST(Lda, Subspaces) {

@@ -87,7 +87,7 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
     if (N < D)
         std::cout << "Warning: Less observations than feature dimension given!Computation will probably fail."
                   << std::endl;
-    if (numComponents <= 0 || numComponents >= C) numComponents = C - 1;
+    const int components = numComponents <= 0 ? C - 1 : std::min(numComponents, C - 1);
 
     Mat mean(1, D, KX_64F, 0), means(C, D, KX_64F, 0);
     std::vector<int> count(C);
@@ -113,8 +113,8 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
     const Mat values = found.eigenvalues().reshape(1, 1);
     Mat order;
     sortIdx(values, order, SORT_BY_ROW | SORT_DESCEND);
-    eigenvaluesMat = arranged(values, order, numComponents);
-    eigenvectorsMat = arranged(found.eigenvectors(), order, numComponents);
+    eigenvaluesMat = arranged(values, order, components);
+    eigenvectorsMat = arranged(found.eigenvectors(), order, components);
 }
 
 Mat LDA::project(InputArray src) { return subspaceProject(eigenvectorsMat, noArray(), src); }
@@ -156,7 +156,8 @@ void LDA::save(const std::string& filename) const {
     fs.release();
 }
 void LDA::save(FileStorage& fs) const {
-    fs << "num_components" << numComponents << "eigenvalues" << eigenvaluesMat << "eigenvectors" << eigenvectorsMat;
+    const int components = eigenvaluesMat.empty() ? numComponents : eigenvaluesMat.cols;
+    fs << "num_components" << components << "eigenvalues" << eigenvaluesMat << "eigenvectors" << eigenvectorsMat;
 }
 void LDA::load(const std::string& filename) {
     const FileStorage fs(filename, FileStorage::READ);
