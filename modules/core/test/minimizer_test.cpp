@@ -1,3 +1,5 @@
+#include <cmath>
+
 #include "kestrix2/core/linear_algebra.hpp"
 #include "test.hpp"
 
@@ -18,6 +20,13 @@ struct Bowl : MinProblemSolver::Function {
     }
 };
 
+struct Curve : MinProblemSolver::Function {
+    double (*f)(double);
+    explicit Curve(double (*f_)(double)) : f(f_) {}
+    int dimensionCount() const override { return 1; }
+    double evaluate(const double* x) const override { return f(*x); }
+};
+
 }  // namespace
 
 TEST(ConjGradSolver, FindsTheLowestPoint) {
@@ -30,6 +39,25 @@ TEST(ConjGradSolver, FindsTheLowestPoint) {
         for (int i = 0; i < 4; i++) EXPECT_NEAR(x.getMat().ptr<double>()[i], i, 1e-6);
     }
     EXPECT_EQ(row.data, place);
+}
+
+// Whatever the slopes promise.
+TEST(ConjGradSolver, NeverGoesUp) {
+    const struct {
+        double (*f)(double);
+        double start, lowest;
+    } cases[] = {
+        {[](double x) { return std::cos(x); }, 0.5, -1},
+        {[](double x) { return std::sqrt(1 + x * x); }, 3, 1},
+        {[](double x) { return x - std::log(x); }, 1, 1},
+        {[](double x) { return -std::exp(-x * x); }, 2, -1},
+    };
+    for (const auto& c : cases) {
+        Mat x(1, 1, KX_64F, Scalar(c.start));
+        const double found = ConjGradSolver::create(makePtr<Curve>(c.f))->minimize(x);
+        EXPECT_NEAR(found, c.lowest, 1e-9);
+        EXPECT_LE(found, c.f(c.start));
+    }
 }
 
 TEST(ConjGradSolver, Errors) {

@@ -1,4 +1,9 @@
 // Minima of smooth functions along conjugate gradients.
+//
+// Along a line the solver looks for the place where the slope vanishes. Unless the function is convex that may be a
+// maximum, or far away: where it is higher than before, a plain walk downhill takes its place.
+#include <cmath>
+
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -46,6 +51,26 @@ void minimizeAlong(const Mat& direction, Mat& p, Function& f) {
     }
 }
 
+// Goes down from the point p, where the function has a value: the step doubles as long as that leads lower, or else
+// halves until it does. Returns the new value.
+double descend(const Mat& direction, Mat& p, const Function& f, double value) {
+    const Mat start = p.clone();
+    const auto isLower = [&](double step) {
+        const Mat point = start + step * direction;
+        const double there = f.evaluate(point.ptr<double>());
+        if (!(there < value && std::isfinite(there))) return false;
+        value = there;
+        point.copyTo(p);
+        return true;
+    };
+    double step = 0.1;
+    if (isLower(step))
+        while (isLower(step *= 2)) continue;
+    else
+        while (step > 1e-20 && !isLower(step /= 2)) continue;
+    return value;
+}
+
 class ConjGradSolverImpl final : public ConjGradSolver {
 public:
     Ptr<Function> getFunction() const override { return function_; }
@@ -83,8 +108,22 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
     };
     findDescent();
     Mat direction = residual.clone();
+    const Mat start = p.clone();
+    const double first = function_->evaluate(p.ptr<double>());
+    double value = first;
     for (int i = 0; i < criteria_.maxCount; i++) {
+        const Mat last = p.clone();
         minimizeAlong(direction, p, *function_);
+        const double found = function_->evaluate(p.ptr<double>());
+        if (found <= value + 1e-9 * (std::abs(value) + std::abs(first))) {  // but for rounding
+            value = found;
+        } else {
+            last.copyTo(p);
+            residual.copyTo(direction);
+            const double lower = descend(direction, p, *function_, value);
+            if (!(lower < value)) break;
+            value = lower;
+        }
         swap(residual, previous);
         findDescent();
         const double length = norm(residual), square = length * length;
@@ -92,6 +131,7 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
         const double beta = (square - residual.dot(previous)) / square;
         direction = residual + (beta > 0 ? beta : 0) * direction;
     }
+    if (!(value <= first)) start.copyTo(p);
     if (x_mat.rows > 1) transpose(p, x_mat);
     return function_->evaluate(p.ptr<double>());
 }
