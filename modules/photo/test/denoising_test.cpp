@@ -133,11 +133,9 @@ TEST(Denoising, Refusals) {
     EXPECT_ERROR(-215, "!_src.empty()", fastNlMeansDenoising(Mat(), dst, h, 7, 21, 9));
     EXPECT_ERROR(-215, "hn == 1 || hn == cn", fastNlMeansDenoising(color, dst, {3, 3}));
     EXPECT_ERROR(-5, "Type of input image should be KX_8UC3 or KX_8UC4!", fastNlMeansDenoisingColored(gray, dst));
-    EXPECT_TRUE(dst.empty());
     EXPECT_ERROR(-5, "Unsupported norm type! Only NORM_L2 and NORM_L1 are supported",
                  fastNlMeansDenoising(gray, dst, h, 7, 21, NORM_INF));
     EXPECT_ERROR(-5, "Unsupported depth! Only KX_8U is supported for NORM_L2", fastNlMeansDenoising(deep, dst, h));
-    EXPECT_EQ(dst.type(), KX_16UC1);
     EXPECT_ERROR(-5, "Unsupported depth! Only KX_8U and KX_16U are supported for NORM_L1",
                  fastNlMeansDenoising(Mat(9, 9, KX_32F), dst, h, 7, 21, NORM_L1));
     EXPECT_ERROR(-5, "Unsupported number of channels! Only 1, 2, 3, and 4 are supported",
@@ -164,6 +162,7 @@ TEST(Denoising, Refusals) {
     alignas(cuda::Stream) char stream[sizeof(cuda::Stream)];  // none can be made
     EXPECT_ERROR(-216, "The library is compiled without CUDA support",
                  cuda::fastNlMeansDenoising(gray, dst, 3, 21, 7, reinterpret_cast<cuda::Stream&>(stream)));
+    EXPECT_TRUE(dst.empty());
 }
 
 namespace {

@@ -12,12 +12,24 @@ namespace {
 const Mat& picture() { return array({number(0, 40), number(0, 40)}, KX_8UC3); }
 const Mat& planeOf(const Mat& picture) { return array({picture.rows, picture.cols}, KX_8UC1); }
 
+// Denoising looks at what surrounds a view. A header without a share in its memory doesn't tell of that.
+Mat alone(const Mat& m) { return m.dims > 2 || m.empty() ? m : Mat(m.rows, m.cols, m.type(), m.data, m.step); }
+
 struct Steps : Cloning {
     using Cloning::arrayProduct, Cloning::computeGradientX, Cloning::computeLaplacianY, Cloning::initVariables,
         Cloning::poissonSolver;
 };
 
 const Operation operations[] = {
+    CALL(fastNlMeansDenoising(alone(in({KX_8U, KX_16U})), out(), std::vector<float>{9}, number(-2, 5), number(1, 7),
+                              one(NORM_L1, NORM_L2))),
+    CALL(fastNlMeansDenoisingMulti(std::vector<Mat>{alone(in({KX_8U})), alone(in({KX_8U})), alone(in({KX_8U}))}, out(),
+                                   number(0, 2), one(1, 3), 9, 3, number(1, 7))),
+    // These can only refuse.
+    CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColored(in({KX_8U}), out())),
+    CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColoredMulti(ins(), out(), 0, 1)),
+    CALL(flag() ? in().copyTo(out()) : decolor(in(), out(), out())),
+
     CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), number(-1, 1))),
 
     {"seamlessClone",

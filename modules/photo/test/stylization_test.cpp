@@ -140,6 +140,5 @@ TEST(Stylization, Decolorization) {
     Mat gray, color;
     EXPECT_ERROR(-215, "!I.empty() && (I.channels()==3)", decolor(Mat(3, 5, KX_8U), gray, color));
     EXPECT_ERROR(-206, "Unknown/unsupported color conversion code", decolor(Mat(3, 5, KX_8UC3), gray, color));
-    EXPECT_EQ(gray.type(), KX_8UC1);
-    EXPECT_EQ(color.size(), Size(5, 3));
+    EXPECT_TRUE(gray.empty() && color.empty());
 }

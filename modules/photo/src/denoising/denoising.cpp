@@ -60,15 +60,13 @@ void fastNlMeansDenoising(InputArray src, OutputArray dst, float h, int template
     fastNlMeansDenoising(src, dst, std::vector<float>{h}, templateWindowSize, searchWindowSize, NORM_L2);
 }
 
-void fastNlMeansDenoising(InputArray _src, OutputArray _dst, const std::vector<float>& h, int templateWindowSize,
+void fastNlMeansDenoising(InputArray _src, OutputArray dst, const std::vector<float>& h, int templateWindowSize,
                           int searchWindowSize, int normType) {
     KX_Assert(!_src.empty());
     const int hn = static_cast<int>(h.size()), cn = _src.channels();
     KX_Assert(hn == 1 || hn == cn);
     KX_Assert(_src.dims() <= 2);
     const Mat src = _src.getMat();
-    _dst.create(src.size(), src.type());
-    Mat dst = _dst.getMat();
     checkFormat(__func__, src.depth(), normType);
     KX_RequireIn("fastNlMeansDenoising_", cn <= 4, Error::BadArgument,
                  "Unsupported number of channels! Only 1, 2, 3, and 4 are supported");
@@ -81,7 +79,7 @@ void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray dst, int 
                               templateWindowSize, searchWindowSize, NORM_L2);
 }
 
-void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray _dst, int imgToDenoiseIndex,
+void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray dst, int imgToDenoiseIndex,
                                int temporalWindowSize, const std::vector<float>& h, int templateWindowSize,
                                int searchWindowSize, int normType) {
     std::vector<Mat> images;
@@ -91,8 +89,6 @@ void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray _dst, int
     const int hn = static_cast<int>(h.size()), cn = first.channels();
     KX_Assert(hn == 1 || hn == cn);
     KX_Assert(first.dims <= 2 && !first.empty());
-    _dst.create(first.size(), first.type());
-    Mat dst = _dst.getMat();
     checkFormat(__func__, first.depth(), normType);
     KX_RequireIn("fastNlMeansDenoisingMulti_", cn <= 4, Error::BadArgument,
                  "Unsupported image format! Only KX_8U, KX_8UC2, KX_8UC3 and KX_8UC4 are supported");
@@ -107,12 +103,10 @@ void fastNlMeansDenoisingColored(InputArray _src, OutputArray dst, float h, floa
     const int type = _src.type();
     KX_Require(type == KX_8UC3 || type == KX_8UC4, Error::BadArgument,
                "Type of input image should be KX_8UC3 or KX_8UC4!");
-    const Mat src = _src.getMat();
-    dst.create(src.size(), type);
-    std::vector<Mat> planes = lightnessAndColor(src);
+    std::vector<Mat> planes = lightnessAndColor(_src.getMat());
     fastNlMeansDenoising(planes[0], planes[0], h, templateWindowSize, searchWindowSize);
     fastNlMeansDenoising(planes[1], planes[1], hColor, templateWindowSize, searchWindowSize);
-    joinLightnessAndColor(planes, dst, src.channels());
+    joinLightnessAndColor(planes, dst, KX_MAT_CN(type));
 }
 
 void fastNlMeansDenoisingColoredMulti(InputArrayOfArrays srcImgs, OutputArray dst, int imgToDenoiseIndex,
@@ -121,7 +115,6 @@ void fastNlMeansDenoisingColoredMulti(InputArrayOfArrays srcImgs, OutputArray ds
     std::vector<Mat> images;
     srcImgs.getMatVector(images);
     checkSequence(images, imgToDenoiseIndex, temporalWindowSize, templateWindowSize, searchWindowSize);
-    dst.create(images[0].size(), images[0].type());
     KX_Require(images[0].type() == KX_8UC3, Error::BadArgument, "Type of input images should be KX_8UC3!");
     std::vector<Mat> lightness, color, result(2);
     for (const Mat& image : images) {

@@ -13,6 +13,7 @@
 #include <cstdint>
 #include <limits>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -294,12 +295,14 @@ void run(const std::vector<Planes>& frames, size_t reference, int patch, int sea
 
 }  // namespace
 
-void NonLocalMeans::denoise(const char* function, const std::vector<Mat>& frames, size_t reference, Mat& dst) const {
-    const int patch = templateSide / 2, search = searchSide / 2, channels = dst.channels();
+void NonLocalMeans::denoise(const char* function, const std::vector<Mat>& frames, size_t reference,
+                            OutputArray _dst) const {
+    const Mat& src = frames[reference];
+    const int patch = templateSide / 2, search = searchSide / 2, channels = src.channels();
     KX_RequireIn(function, patch >= 0 && search >= 0, Error::BadArgument, "Window sizes should not be negative!");
     const int64_t side = 2 * int64_t(patch) + 1, window = 2 * int64_t(search) + 1;
     KX_RequireIn(function, side <= 46340, Error::AssertionFailed, "template_window_size_ <= 46340");
-    const bool bytes = dst.depth() == KX_8U, squared = normType == NORM_L2;
+    const bool bytes = src.depth() == KX_8U, squared = normType == NORM_L2;
     const int64_t top = bytes ? 255 : 65535, largestDistance = (squared ? top * top : top) * channels;
     KX_RequireIn(function, side * side * largestDistance <= std::numeric_limits<int>::max(), Error::BadArgument,
                  "The template window is too large!");
@@ -312,6 +315,7 @@ void NonLocalMeans::denoise(const char* function, const std::vector<Mat>& frames
     std::vector<Planes> planes;
     for (const Mat& frame : frames) planes.emplace_back(frame, patch + search);
     const WeightTable table(*this, static_cast<int>(side), channels, largestDistance, static_cast<uint32_t>(one));
+    Mat dst = createOutput(_dst, src, src.type(), {});  // the planes are copies
     if (!bytes)
         run<uint16_t, false>(planes, reference, patch, search, table, dst);
     else if (squared)

@@ -3,7 +3,7 @@
 
 #include <vector>
 
-#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/proxies.hpp"
 
 namespace kx {
 
@@ -12,9 +12,8 @@ struct NonLocalMeans {
     int normType;                  // NORM_L2, or NORM_L1
     std::vector<float> strengths;  // one for all channels, or one for each
 
-    // `frames[reference]` with the help of all of them. They are alike, of 8U or 16U, and `dst`, which may be one of
-    // them, is like them already. Errors name `function`.
-    void denoise(const char* function, const std::vector<Mat>& frames, size_t reference, Mat& dst) const;
+    // `frames[reference]` with the help of all of them. They are alike, of 8U or 16U. Errors name `function`.
+    void denoise(const char* function, const std::vector<Mat>& frames, size_t reference, OutputArray dst) const;
 };
 
 }  // namespace kx

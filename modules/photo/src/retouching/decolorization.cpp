@@ -103,8 +103,6 @@ Weights fitWeights(const Mat& image) {
 
 void decolor(InputArray _src, OutputArray grayscale, OutputArray color_boost) {
     const Mat I = _src.getMat();
-    grayscale.create(I.size(), KX_8UC1);
-    color_boost.create(I.size(), KX_8UC3);
     KX_Check(!I.empty() && I.channels() == 3, "!I.empty() && (I.channels()==3)");
 
     Mat image, small;
@@ -122,12 +120,14 @@ void decolor(InputArray _src, OutputArray grayscale, OutputArray color_boost) {
             gray.at<float>(y, x) = static_cast<float>(sum);
         }
     normalize(gray, gray, 0, 255, NORM_MINMAX);
-    gray.convertTo(grayscale, KX_8U);
+    gray.convertTo(gray, KX_8U);
 
-    Mat lab;
+    Mat lab, boosted;
     cvtColor(I, lab, toLab);
-    insertChannel(grayscale, lab, 0);
-    cvtColor(lab, color_boost, fromLab);
+    insertChannel(gray, lab, 0);
+    cvtColor(lab, boosted, fromLab);
+    gray.copyTo(grayscale);
+    boosted.copyTo(color_boost);
 }
 
 }  // namespace kx
