@@ -64,8 +64,8 @@ public:
 };
 KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 5, bool random = false);
 
-// Response and radiance in turns, from all pixels, until the response changes by less than the threshold. For 3
-// channels.
+// Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
+// that no exposure holds follow from the others. For 3 channels.
 class KX_API CalibrateRobertson : public CalibrateCRF {
 public:
     virtual int getMaxIter() const = 0;
@@ -141,7 +141,7 @@ class KX_API TonemapDurand : public Tonemap {
 public:
     virtual float getSaturation() const = 0;
     virtual void setSaturation(float saturation) = 0;
-    virtual float getContrast() const = 0;  // the logarithm of brightest to darkest afterwards
+    virtual float getContrast() const = 0;  // at most, the logarithm of brightest to darkest
     virtual void setContrast(float contrast) = 0;
     virtual float getSigmaSpace() const = 0;  // of the filter, in pixels
     virtual void setSigmaSpace(float sigma_space) = 0;

@@ -118,6 +118,12 @@ TEST(Tonemap, Durand) {
     expected.replace(gray, mapped, 0.8);
     for (double& v : expected.values) v = std::pow(v, 1 / 1.5);
     expectNear(expected, dst);
+
+    // Less contrast than that stays as it is.
+    Mat plain;
+    createTonemap()->process(src, plain);
+    createTonemapDurand(1, 99)->process(src, dst);
+    EXPECT_LE(norm(dst, plain, NORM_INF), 1.1e-4);  // black counts as 1e-4
 }
 
 TEST(Tonemap, Reinhard) {
@@ -167,6 +173,7 @@ TEST(Tonemap, Mantiuk) {
     Mat dst;
     EXPECT_ERROR(-215, "fabs(dprod) > 0", createTonemapMantiuk()->process(Mat(8, 8, KX_32FC3, Scalar::all(1)), dst));
     EXPECT_ERROR(-215, "src.cols > 1 && src.rows > 1", createTonemapMantiuk()->process(src.row(0), dst));
+    EXPECT_TRUE(dst.empty());
 }
 
 TEST(Tonemap, FlatImagesAndWrongOnes) {
@@ -190,6 +197,8 @@ namespace {
 
 const Operation operations[] = {
     CALL(createTonemap(2.2f)->process(in(floats), out())),
+    CALL(createTonemapDrago(2.2f)->process(in(floats), out())),
+    CALL(createTonemapDurand(2.2f)->process(in(floats), out())),
     CALL(createTonemapReinhard(2.2f)->process(in(floats), out())),
 };
 TEST_OPERATIONS(Tonemap, operations)

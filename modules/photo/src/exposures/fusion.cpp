@@ -5,6 +5,7 @@
 #include <cmath>
 #include <functional>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -252,8 +253,7 @@ public:
         const auto shorter = static_cast<float>(std::min(size.width, size.height));
         const int levels = static_cast<int>(math::log(shorter) / 0.6931472f);
 
-        _dst.create(size, KX_32FC(channels));
-        Mat dst = _dst.getMat();
+        Mat dst = createOutput(_dst, images[0], KX_32FC(channels), {});  // the planes are copies
         blend(planes, weights, levels, [&](int y, const float* const* sums) {
             float* const out = dst.ptr<float>(y);
             if (channels == 1) std::copy_n(sums[0], size.width, out);

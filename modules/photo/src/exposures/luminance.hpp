@@ -9,9 +9,9 @@ namespace kx {
 // theirs. The arrays are of 32F with 3 channels, and may be the same.
 void stretch(const Mat& src, const Mat& dst, float gamma);
 
-// An image in the place of the result, stretched, and its luminance. Raises the errors of `process`.
+// An image, stretched, and its luminance. Raises the errors of `process`.
 struct Scene {
-    Scene(InputArray src, OutputArray dst);
+    explicit Scene(InputArray src);
 
     Mat image, luminance;
 };

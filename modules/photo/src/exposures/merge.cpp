@@ -122,7 +122,6 @@ public:
                      "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
                      "(depth == KX_8U || depth == KX_8S)");
         response.convertTo(response, KX_32F);
-        const Mat dst = createRadiance(_dst, exposures.images);
 
         // The sums are of t * w * response and of t^2 * w.
         struct Terms {
@@ -139,6 +138,7 @@ public:
                                                         static_cast<float>(double(t * t) * w)};
                 }
 
+        const Mat dst = createRadiance(_dst, exposures.images);
         forPixels(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
             float* const out = reinterpret_cast<float*>(data[count]);
             for (int x = 0; x < n; x++)

@@ -51,9 +51,9 @@ void stretch(const Mat& src, const Mat& dst, float gamma) {
     forPixels(kernel, src, dst);
 }
 
-Scene::Scene(InputArray _src, OutputArray dst) {
-    Mat src = radianceFrom(_src);
-    image = createOutput(dst, src, KX_32FC3, {&src});
+Scene::Scene(InputArray _src) {
+    const Mat src = radianceFrom(_src);
+    image.create(src.size(), KX_32FC3);
     stretch(src, image, 1);
     luminance.create(image.size(), KX_32F);
     const auto weigh = [](const float* pixel, float* gray, int n) {
@@ -96,7 +96,7 @@ public:
           bias_(bias) {}
 
     void process(InputArray src, OutputArray dst) override {
-        const Scene scene(src, dst);
+        const Scene scene(src);
         double total = 0, max;
         const auto addUp = [&](const float* gray, int n) {
             float logs[maxPixels];
@@ -126,7 +126,7 @@ public:
             replaceLuminance(pixel, pixel, gray, mapped, n, saturation_);
         };
         forPixels(map, scene.image, scene.luminance);
-        stretch(scene.image, scene.image, gamma_);
+        stretch(scene.image, createOutput(dst, scene.image, KX_32FC3, {}), gamma_);
     }
 
     float getGamma() const override { return gamma_; }
@@ -155,22 +155,23 @@ public:
           sigmaSpace_(sigmaSpace) {}
 
     void process(InputArray src, OutputArray dst) override {
-        const Scene scene(src, dst);
+        const Scene scene(src);
         Mat logs(scene.luminance.size(), KX_32F), base;
         forPixels(logarithm, scene.luminance, logs);
         bilateralFilter(logs, base, -1, sigmaColor_, sigmaSpace_, BORDER_REFLECT_101);
         double min, max;
         minMaxLoc(base, &min, &max);
-        const float range = static_cast<float>(max - min), scale = range > 0 ? contrast_ / range : 1;
+        const float range = static_cast<float>(max - min), scale = range > 0 ? std::min(contrast_ / range, 1.f) : 1;
         const double power = 1.f / gamma_;
-        const auto map = [=, this](float* pixel, const float* gray, const float* log, const float* smooth, int n) {
+        const auto map = [=, this](const float* pixel, const float* gray, const float* log, const float* smooth,
+                                   float* out, int n) {
             float mapped[maxPixels];
             for (int i = 0; i < n; i++) mapped[i] = smooth[i] * (scale - 1) + log[i];
             hal::exp(mapped, mapped, n);
-            replaceLuminance(pixel, pixel, gray, mapped, n, saturation_);
-            raise(pixel, 3 * n, power);
+            replaceLuminance(pixel, out, gray, mapped, n, saturation_);
+            raise(out, 3 * n, power);
         };
-        forPixels(map, scene.image, scene.luminance, logs, base);
+        forPixels(map, scene.image, scene.luminance, logs, base, createOutput(dst, scene.image, KX_32FC3, {}));
     }
 
     float getGamma() const override { return gamma_; }
@@ -201,7 +202,7 @@ public:
           colorAdaptation_(color) {}
 
     void process(InputArray src, OutputArray dst) override {
-        const Scene scene(src, dst);
+        const Scene scene(src);
         double total = 0, min = DBL_MAX, max = -DBL_MAX;
         const auto measure = [&](const float* gray, int n) {
             float logs[maxPixels];
@@ -241,7 +242,7 @@ public:
             }
         };
         forPixels(map, scene.image, scene.luminance);
-        stretch(scene.image, scene.image, gamma_);
+        stretch(scene.image, createOutput(dst, scene.image, KX_32FC3, {}), gamma_);
     }
 
     float getGamma() const override { return gamma_; }

@@ -2,6 +2,7 @@
 // luminance that has them all is found by conjugate gradients.
 #include <cmath>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
@@ -69,7 +70,7 @@ public:
     void process(InputArray src, OutputArray dst) override {
         const Size size = src.size();
         KX_Check(src.empty() || (size.width > 1 && size.height > 1), "src.cols > 1 && src.rows > 1");
-        const Scene scene(src, dst);
+        const Scene scene(src);
         Mat logs(size, KX_32F);
         forRuns(
             maxPixels,
@@ -85,7 +86,7 @@ public:
             replaceLuminance(pixel, pixel, reinterpret_cast<const float*>(data[1]), mapped, n, saturation_);
         };
         forRuns(maxPixels, map, scene.image, scene.luminance, logs);
-        stretch(scene.image, scene.image, gamma_);
+        stretch(scene.image, createOutput(dst, scene.image, KX_32FC3, {}), gamma_);
     }
 
     float getGamma() const override { return gamma_; }
