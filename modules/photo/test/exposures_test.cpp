@@ -1,3 +1,4 @@
+#include <climits>
 #include <cmath>
 
 #include "kestrix2/imgproc/color.hpp"
@@ -118,8 +119,8 @@ TEST(Exposures, Refusals) {
                  createCalibrateDebevec()->process(two, dst, std::vector<double>{1, 2}));
     EXPECT_ERROR(-215, "channels >= 1 && channels <= 3",
                  createCalibrateRobertson()->process(std::vector<Mat>{Mat(4, 4, KX_8UC4)}, dst, one));
-    EXPECT_TRUE(dst.empty());
     EXPECT_ERROR(-215, "0 < x_points && x_points <= cols", createCalibrateDebevec(0)->process(two, dst, both));
+    EXPECT_TRUE(dst.empty());
 }
 
 TEST(Exposures, CalibrationFindsTheResponse) {
@@ -146,6 +147,18 @@ TEST(Exposures, CalibrationFindsTheResponse) {
             }
         }
     }
+    // So does what no exposure holds: all even values, and those from 216 on.
+    const std::vector<float> shorter = {0.25f, 0.5f, 1};
+    std::vector<Mat> odd = photograph(softScene(60, 200, 3) * 0.3, shorter, response);
+    for (Mat& image : odd) image |= Scalar::all(1);
+    Mat whole;
+    createCalibrateRobertson()->process(odd, whole, shorter);
+    EXPECT_GT(whole.at<Vec3f>(0)[0], 0);
+    for (int z = 40; z < 256; z += 5) {
+        const double light = std::pow(z / 30., 1 / 0.6) * scale;
+        EXPECT_NEAR(whole.at<Vec3f>(z)[1], light, 0.06 * light) << z;
+    }
+
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
     const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);
     Mat found;
@@ -256,6 +269,11 @@ TEST(Exposures, Alignment) {
     EXPECT_EQ(dst[0].rows, 1);
     align->shiftMat(images[0], moved, Point(0, -120));
     EXPECT_TRUE(same(moved, Mat::zeros(120, 160, KX_8UC3)));
+    EXPECT_ERROR(-215,
+                 "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && "
+                 "0 <= roi.y && 0 <= roi.height && roi.y + roi.height <= m.rows",
+                 align->shiftMat(images[0], moved, Point(INT_MIN, 0)));
+    EXPECT_EQ(createAlignMTB(INT_MIN)->calculateShift(gray, gray), Point());
 
     const uchar values[] = {10, 10, 14, 15, 20, 200};
     Mat above, counts;
@@ -305,8 +323,16 @@ TEST(Exposures, SettingsAreStored) {
 
 namespace {
 
+std::vector<Mat> two() { return {in({KX_8U}), in({KX_8U})}; }
+const std::vector<float> timesOfTwo = {1, 2};
+
 const Operation operations[] = {
-    CALL(createMergeDebevec()->process(std::vector<Mat>{in({KX_8U}), in({KX_8U})}, out(), std::vector<float>{1, 2})),
+    CALL(createAlignMTB(number(0, 4), 4, flag())->process(two(), outs())),
+    CALL(createAlignMTB()->shiftMat(in(), out(), Point(number(-9, 9), number(-9, 9)))),
+    CALL(createAlignMTB()->computeBitmaps(plane({KX_8U}), out(), out())),
+    CALL(createCalibrateRobertson(number(0, 3))->process(two(), out(), timesOfTwo)),
+    CALL(createMergeDebevec()->process(two(), out(), timesOfTwo)),
+    CALL(createMergeRobertson()->process(two(), out(), timesOfTwo, array({256, 1}, KX_32FC3))),
     CALL(createMergeMertens()->process(ins(), rounded())),
 };
 TEST_OPERATIONS(Exposures, operations)

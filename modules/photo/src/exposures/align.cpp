@@ -3,6 +3,7 @@
 // Whether a pixel is brighter than the median hardly depends on the exposure. The shift under which two images differ
 // least in this is found in small versions of them first, and then made exact level by level.
 #include <bit>
+#include <climits>
 
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -109,7 +110,7 @@ public:
         KX_Check(img0.depth() == KX_8U, "img0.depth() == KX_8U");
 
         const double longer = std::max({img0.rows, img0.cols, 1});
-        int top = std::min(maxBits_ - 1, static_cast<int>(math::log(longer) / math::log(2.)) - 1);
+        int top = std::min(std::max(maxBits_, 0) - 1, static_cast<int>(math::log(longer) / math::log(2.)) - 1);
         // An image of which no two rows or columns were left could not be moved.
         const int shorter = std::min(img0.rows, img0.cols);
         if (top > 0 && shorter >> top < 2)
@@ -140,8 +141,9 @@ public:
         return shift;
     }
 
-    void shiftMat(InputArray _src, OutputArray dst, const Point shift) override {
+    void shiftMat(InputArray _src, OutputArray dst, const Point by) override {
         const Mat src = _src.getMat();
+        const Point shift(std::max(by.x, -INT_MAX), std::max(by.y, -INT_MAX));  // can be negated
         const Size size(src.cols - std::abs(shift.x), src.rows - std::abs(shift.y));
         Mat moved = Mat::zeros(src.size(), src.type());
         const Mat kept = src(Rect(Point(std::max(-shift.x, 0), std::max(-shift.y, 0)), size));

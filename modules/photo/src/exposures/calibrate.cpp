@@ -2,6 +2,7 @@
 #include <cmath>
 #include <cstdlib>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -35,7 +36,6 @@ public:
         const std::vector<Mat>& images = exposures.images;
         const int channels = exposures.channels();
         KX_Check(!images[0].empty(), "!images[0].empty()");
-        _dst.create(levels, 1, KX_32FC(channels));
         const std::vector<Point> places = samplePlaces(images[0].size());
 
         const int count = static_cast<int>(places.size()), equations = count * static_cast<int>(images.size());
@@ -62,7 +62,7 @@ public:
             solve(system, right, solution, DECOMP_SVD);
             solution.rowRange(0, levels).convertTo(responses[c], KX_32F);
         }
-        const Mat dst = _dst.getMat();
+        const Mat dst = createOutput(_dst, levels, 1, KX_32FC(channels), {});
         merge(responses, dst);
         exp(dst, dst);
     }
@@ -117,8 +117,7 @@ public:
         const Exposures exposures(src, _times);
         const int channels = exposures.channels();
         KX_Assert(channels >= 1 && channels <= 3);
-        dst.create(levels, 1, KX_32FC(channels));
-        Mat response = dst.getMat();
+        Mat response;
         linearResponse(channels).convertTo(response, KX_32F, 1. / 128);
 
         const Mat reciprocals = 1 / countValues(exposures.images);
@@ -128,7 +127,7 @@ public:
             Mat next = Mat::zeros(response.size(), response.type());
             for (size_t i = 0; i < exposures.images.size(); i++) addUp(exposures.images[i], exposures.times[i], next);
             next = next.mul(reciprocals);
-            const Mat middle = next.row(128).clone();
+            const Mat middle = withoutGaps(next).row(128);
             for (int z = 0; z < levels; z++)
                 for (int c = 0; c < channels; c++) next.ptr<float>(z)[c] /= middle.ptr<float>()[c];
 
@@ -136,6 +135,7 @@ public:
             next.copyTo(response);
             if (threshold_ > static_cast<float>(change / channels)) break;
         }
+        withoutGaps(response).copyTo(createOutput(dst, levels, 1, response.type(), {}));
     }
 
     int getMaxIter() const override { return iterations_; }
@@ -174,6 +174,32 @@ private:
                 }
         };
         forRuns(INT_MAX, add, image, radiance_);
+    }
+
+    // Fills in the values that no pixel has, which are NaN so far. Between others they lie on a line. Beyond them light
+    // goes on as the power of the value that it is there; cameras have 1 to 3.
+    static Mat withoutGaps(const Mat& response) {
+        Mat whole = response.clone();
+        for (int c = 0; c < whole.channels(); c++) {
+            const auto at = [&](int z) -> float& { return whole.ptr<float>(z)[c]; };
+            std::vector<int> known;
+            for (int z = 0; z < levels; z++)
+                if (!std::isnan(at(z))) known.push_back(z);
+            if (known.empty()) continue;
+
+            const int low = known[known.size() / 4], high = known[known.size() * 3 / 4];
+            const float power = math::log(at(high) / at(low)) / math::log((high + 1.f) / (low + 1.f));
+            const float likely = std::min(std::max(1.f, power), 3.f);  // 1 for a single value
+            const auto goOn = [&](int z, int end) {
+                at(z) = at(end) * math::pow((z + 1.f) / (end + 1.f), likely);  // never 0, which has no logarithm
+            };
+            for (int z = 0; z < known.front(); z++) goOn(z, known.front());
+            for (int z = known.back() + 1; z < levels; z++) goOn(z, known.back());
+            for (size_t i = 1; i < known.size(); i++)
+                for (int a = known[i - 1], b = known[i], z = a + 1; z < b; z++)
+                    at(z) = at(a) + (at(b) - at(a)) * static_cast<float>(z - a) / static_cast<float>(b - a);
+        }
+        return whole;
     }
 
     int iterations_;
