@@ -6,8 +6,8 @@
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
 #include "kestrix2/photo/hal/exposures.hpp"
-#include "operations.hpp"
 #include "storages.hpp"
+#include "test.hpp"
 
 using namespace kx;
 using namespace kx::test;
@@ -320,21 +320,3 @@ TEST(Exposures, SettingsAreStored) {
         EXPECT_EQ(textOf(c.other), text);
     }
 }
-
-namespace {
-
-std::vector<Mat> two() { return {in({KX_8U}), in({KX_8U})}; }
-const std::vector<float> timesOfTwo = {1, 2};
-
-const Operation operations[] = {
-    CALL(createAlignMTB(number(0, 4), 4, flag())->process(two(), outs())),
-    CALL(createAlignMTB()->shiftMat(in(), out(), Point(number(-9, 9), number(-9, 9)))),
-    CALL(createAlignMTB()->computeBitmaps(plane({KX_8U}), out(), out())),
-    CALL(createCalibrateRobertson(number(0, 3))->process(two(), out(), timesOfTwo)),
-    CALL(createMergeDebevec()->process(two(), out(), timesOfTwo)),
-    CALL(createMergeRobertson()->process(two(), out(), timesOfTwo, array({256, 1}, KX_32FC3))),
-    CALL(createMergeMertens()->process(ins(), rounded())),
-};
-TEST_OPERATIONS(Exposures, operations)
-
-}  // namespace

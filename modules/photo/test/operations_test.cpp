@@ -15,6 +15,9 @@ const Mat& planeOf(const Mat& picture) { return array({picture.rows, picture.col
 // Denoising looks at what surrounds a view. A header without a share in its memory doesn't tell of that.
 Mat alone(const Mat& m) { return m.dims > 2 || m.empty() ? m : Mat(m.rows, m.cols, m.type(), m.data, m.step); }
 
+std::vector<Mat> exposures() { return {in({KX_8U}), in({KX_8U})}; }
+const std::vector<float> times = {1, 2};
+
 struct Steps : Cloning {
     using Cloning::arrayProduct, Cloning::computeGradientX, Cloning::computeLaplacianY, Cloning::initVariables,
         Cloning::poissonSolver;
@@ -29,6 +32,18 @@ const Operation operations[] = {
     CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColored(in({KX_8U}), out())),
     CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColoredMulti(ins(), out(), 0, 1)),
     CALL(flag() ? in().copyTo(out()) : decolor(in(), out(), out())),
+
+    CALL(createAlignMTB(number(0, 4), 4, flag())->process(exposures(), outs())),
+    CALL(createAlignMTB()->shiftMat(in(), out(), Point(number(-9, 9), number(-9, 9)))),
+    CALL(createAlignMTB()->computeBitmaps(plane({KX_8U}), out(), out())),
+    CALL(createCalibrateRobertson(number(0, 3))->process(exposures(), out(), times)),
+    CALL(createMergeDebevec()->process(exposures(), out(), times)),
+    CALL(createMergeRobertson()->process(exposures(), out(), times, array({256, 1}, KX_32FC3))),
+    CALL(createMergeMertens()->process(ins(), rounded())),
+    CALL(createTonemap(2.2f)->process(in(floats), out())),
+    CALL(createTonemapDrago(2.2f)->process(in(floats), out())),
+    CALL(createTonemapDurand(2.2f)->process(in(floats), out())),
+    CALL(createTonemapReinhard(2.2f)->process(in(floats), out())),
 
     CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), number(-1, 1))),
 

@@ -2,7 +2,7 @@
 
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/photo/exposures.hpp"
-#include "operations.hpp"
+#include "test.hpp"
 
 using namespace kx;
 using namespace kx::test;
@@ -192,15 +192,3 @@ TEST(Tonemap, FlatImagesAndWrongOnes) {
     Mat dst;
     EXPECT_ERROR(-215, "max > 0", createTonemapDrago()->process(Mat::zeros(4, 4, KX_32FC3), dst));
 }
-
-namespace {
-
-const Operation operations[] = {
-    CALL(createTonemap(2.2f)->process(in(floats), out())),
-    CALL(createTonemapDrago(2.2f)->process(in(floats), out())),
-    CALL(createTonemapDurand(2.2f)->process(in(floats), out())),
-    CALL(createTonemapReinhard(2.2f)->process(in(floats), out())),
-};
-TEST_OPERATIONS(Tonemap, operations)
-
-}  // namespace
