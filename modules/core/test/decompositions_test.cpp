@@ -168,6 +168,8 @@ TEST(Decompositions, SingularValues) {
                 EXPECT_TRUE(near(values, svd.w, 0));
                 for (int i = 1; i < n; i++) EXPECT_LE(norm(svd.w.row(i)), norm(svd.w.row(i - 1)));
             }
+    const Mat a = matrix(20, 20, KX_64F), values = SVD(a).w;
+    for (double scale : {1e-100, 1e100}) EXPECT_TRUE(near(SVD(a * scale).w / scale, values, 1e-13));
     // Vectors of zeros are completed.
     const SVD zeros(Mat::zeros(3, 3, KX_64F));
     EXPECT_TRUE(near(zeros.u.t() * zeros.u, Mat::eye(3, 3, KX_64F), 1e-14));

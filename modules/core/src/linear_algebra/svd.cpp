@@ -116,7 +116,9 @@ void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n
             for (int j = i + 1; j < n; j++) {
                 const double a = lengths[i], b = lengths[j];
                 double p = dot(rows[i], rows[j], m);
-                if (std::abs(p) <= eps * std::sqrt(a * b)) continue;
+                const double product = a * b;  // which may leave the range of doubles
+                if (std::abs(p) <= eps * (std::isnormal(product) ? std::sqrt(product) : std::sqrt(a) * std::sqrt(b)))
+                    continue;
                 p *= 2;
                 const double beta = a - b, gamma = hypotenuse(p, beta);
                 T c, s;
