@@ -7,6 +7,10 @@
 // `A * 2 - 250` of 200 is 150.
 //
 // An expression shares its operands and sees what is written to them before it is computed.
+//
+// A part of a product, or of anything else that doesn't go element by element, is a matrix already and assigned like
+// one: `D.row(0) = (A * B).row(0)` lets the header `D.row(0)` refer to other elements and leaves D alone, where
+// `D.row(0) = A.row(0) * 2` writes into D. `copyTo` always writes.
 #pragma once
 
 #include <utility>
@@ -74,7 +78,8 @@ struct KX_API MatExpr {
     MatExpr diag(int d = 0) const;
     MatExpr operator()(const Range& rowRange, const Range& colRange) const;
     MatExpr operator()(const Rect& roi) const {
-        return (*this)(Range(roi.y, roi.y + roi.height), Range(roi.x, roi.x + roi.width));
+        const Point end = roi.br();
+        return (*this)(Range(roi.y, end.y), Range(roi.x, end.x));
     }
 
     MatExpr t() const;

@@ -289,7 +289,7 @@ public:
         seek(n, true);
         return *this;
     }
-    MatIterator_& operator-=(ptrdiff_t n) { return *this += -n; }
+    MatIterator_& operator-=(ptrdiff_t n) { return *this += detail::minus(n); }
     friend MatIterator_ operator+(MatIterator_ it, ptrdiff_t n) { return it += n; }
     friend MatIterator_ operator+(ptrdiff_t n, MatIterator_ it) { return it += n; }
     friend MatIterator_ operator-(MatIterator_ it, ptrdiff_t n) { return it -= n; }

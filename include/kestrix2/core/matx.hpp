@@ -65,13 +65,13 @@ public:
         return r;
     }
     constexpr T dot(const Matx& b) const {
-        T s = 0;
-        for (int i = 0; i < channels; i++) s += val[i] * b.val[i];
-        return s;
+        detail::Wide<T> s = 0;
+        for (int i = 0; i < channels; i++) s = detail::plus(s, detail::product(val[i], b.val[i]));
+        return saturate_cast<T>(s);
     }
     constexpr Matx mul(const Matx& b) const {  // element by element
         Matx r;
-        for (int i = 0; i < channels; i++) r.val[i] = saturate_cast<T>(val[i] * b.val[i]);
+        for (int i = 0; i < channels; i++) r.val[i] = detail::times(val[i], b.val[i]);
         return r;
     }
 
@@ -102,7 +102,8 @@ public:
     constexpr Vec cross(const Vec& b) const {
         static_assert(n == 3, "the cross product is one of three-element vectors");
         const T* a = this->val;
-        return {a[1] * b[2] - a[2] * b[1], a[2] * b[0] - a[0] * b[2], a[0] * b[1] - a[1] * b[0]};
+        return {detail::determinant(a[1], a[2], b[1], b[2]), detail::determinant(a[2], a[0], b[2], b[0]),
+                detail::determinant(a[0], a[1], b[0], b[1])};
     }
 };
 
@@ -128,7 +129,7 @@ namespace detail {
 template <class M, class N, class F>
 constexpr M eachElement(const M& a, const N& b, F f) {
     M r;
-    for (int i = 0; i < M::channels; i++) r.val[i] = saturate_cast<typename M::value_type>(f(a.val[i], b.val[i]));
+    for (int i = 0; i < M::channels; i++) r.val[i] = f(a.val[i], b.val[i]);
     return r;
 }
 
@@ -144,15 +145,15 @@ using IfMatx =
 // Element by element; the result is of the first operand's kind.
 template <class M, class N, detail::IfMatx<M, N> = 0>
 constexpr M operator+(const M& a, const N& b) {
-    return detail::eachElement(a, b, [](auto x, auto y) { return x + y; });
+    return detail::eachElement(a, b, [](auto x, auto y) { return detail::plus(x, y); });
 }
 template <class M, class N, detail::IfMatx<M, N> = 0>
 constexpr M operator-(const M& a, const N& b) {
-    return detail::eachElement(a, b, [](auto x, auto y) { return x - y; });
+    return detail::eachElement(a, b, [](auto x, auto y) { return detail::minus(x, y); });
 }
 template <class M, detail::IfMatx<M> = 0>
 constexpr M operator-(const M& a) {
-    return detail::eachElement(a, a, [](auto x, auto) { return -x; });
+    return detail::eachElement(a, a, [](auto x, auto) { return detail::minus(x); });
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M operator*(const M& a, S s) {
@@ -188,8 +189,11 @@ template <class T, int m, int l, int n>
 constexpr Matx<T, m, n> operator*(const Matx<T, m, l>& a, const Matx<T, l, n>& b) {
     Matx<T, m, n> r;
     for (int i = 0; i < m; i++)
-        for (int j = 0; j < n; j++)
-            for (int k = 0; k < l; k++) r(i, j) += a(i, k) * b(k, j);
+        for (int j = 0; j < n; j++) {
+            detail::Wide<T> s = 0;
+            for (int k = 0; k < l; k++) s = detail::plus(s, detail::product(a(i, k), b(k, j)));
+            r(i, j) = saturate_cast<T>(s);
+        }
     return r;
 }
 template <class T, int m, int n>

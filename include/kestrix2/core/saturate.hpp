@@ -83,16 +83,68 @@ constexpr T saturate_cast(S v) {
 
 namespace detail {
 
-// v * s and v / s for numbers of two types: computed in their common type, the result a T again.
+// For what is computed from several T's before it becomes one again.
+template <class T>
+using Wide = std::conditional_t<std::is_integral_v<T>, int64, T>;
+
+// Arithmetic of numbers whose results are clamped, not wrapped.
+template <class T>
+constexpr T clamped(bool overflows, T r, bool isNegative) {
+    using Limits = std::numeric_limits<T>;
+    return !overflows ? r : isNegative ? Limits::min() : Limits::max();
+}
+template <class T>
+constexpr T plus(T a, T b) {
+    if constexpr (std::is_integral_v<T>) {
+        T r = 0;
+        const bool overflows = __builtin_add_overflow(a, b, &r);
+        return clamped(overflows, r, b < 0);
+    } else {
+        return saturate_cast<T>(a + b);
+    }
+}
+template <class T>
+constexpr T minus(T a, T b) {
+    if constexpr (std::is_integral_v<T>) {
+        T r = 0;
+        const bool overflows = __builtin_sub_overflow(a, b, &r);
+        return clamped(overflows, r, b > 0);
+    } else {
+        return saturate_cast<T>(a - b);
+    }
+}
+template <class T>
+constexpr T minus(T a) {
+    if constexpr (std::is_integral_v<T>)
+        return minus(T(0), a);
+    else
+        return saturate_cast<T>(-a);
+}
+// s may be a number of another type. Unless both are integers, they are taken in their common type.
 template <class T, class S>
 constexpr T times(T v, S s) {
-    using Common = std::common_type_t<T, S>;
-    return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
+    if constexpr (std::is_integral_v<T> && std::is_integral_v<S>) {
+        T r = 0;
+        const bool overflows = __builtin_mul_overflow(v, s, &r);
+        return clamped(overflows, r, (v < 0) != (s < 0));
+    } else {
+        using Common = std::common_type_t<T, S>;
+        return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
+    }
 }
 template <class T, class S>
 constexpr T over(T v, S s) {
-    using Common = std::common_type_t<T, S>;
+    using Common = Wide<std::common_type_t<T, S>>;
     return saturate_cast<T>(static_cast<Common>(v) / static_cast<Common>(s));
+}
+
+template <class T>
+constexpr Wide<T> product(T a, T b) {
+    return times<Wide<T>>(a, b);
+}
+template <class T>  // a * d - b * c
+constexpr T determinant(T a, T b, T c, T d) {
+    return saturate_cast<T>(minus(product(a, d), product(b, c)));
 }
 
 }  // namespace detail

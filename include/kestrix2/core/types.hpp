@@ -63,7 +63,7 @@ struct Size_ {
     constexpr Size_(T width_, T height_) : width(width_), height(height_) {}
     constexpr explicit Size_(const Point_<T>& p) : width(p.x), height(p.y) {}
 
-    constexpr T area() const { return width * height; }
+    constexpr T area() const { return detail::times(width, height); }
     constexpr bool empty() const { return width <= 0 || height <= 0; }
     template <class U>
     constexpr operator Size_<U>() const {
@@ -85,10 +85,10 @@ struct Size_ {
     }
     friend constexpr bool operator!=(const Size_& a, const Size_& b) { return !(a == b); }
     friend constexpr Size_ operator+(const Size_& a, const Size_& b) {
-        return {saturate_cast<T>(a.width + b.width), saturate_cast<T>(a.height + b.height)};
+        return {detail::plus(a.width, b.width), detail::plus(a.height, b.height)};
     }
     friend constexpr Size_ operator-(const Size_& a, const Size_& b) {
-        return {saturate_cast<T>(a.width - b.width), saturate_cast<T>(a.height - b.height)};
+        return {detail::minus(a.width, b.width), detail::minus(a.height, b.height)};
     }
     template <class U>
     friend constexpr Size_ operator*(const Size_& a, U s) {
@@ -130,7 +130,9 @@ struct Point_ {
     constexpr operator Vec<U, 2>() const {
         return {saturate_cast<U>(x), saturate_cast<U>(y)};
     }
-    constexpr T dot(const Point_& p) const { return saturate_cast<T>(x * p.x + y * p.y); }
+    constexpr T dot(const Point_& p) const {
+        return saturate_cast<T>(detail::plus(detail::product(x, p.x), detail::product(y, p.y)));
+    }
     constexpr double ddot(const Point_& p) const { return double(x) * double(p.x) + double(y) * double(p.y); }
     constexpr double cross(const Point_& p) const { return double(x) * double(p.y) - double(y) * double(p.x); }
     constexpr bool inside(const Rect_<T>& r) const { return r.contains(*this); }
@@ -148,12 +150,12 @@ struct Point_ {
     friend constexpr bool operator==(const Point_& a, const Point_& b) { return a.x == b.x && a.y == b.y; }
     friend constexpr bool operator!=(const Point_& a, const Point_& b) { return !(a == b); }
     friend constexpr Point_ operator+(const Point_& a, const Point_& b) {
-        return {saturate_cast<T>(a.x + b.x), saturate_cast<T>(a.y + b.y)};
+        return {detail::plus(a.x, b.x), detail::plus(a.y, b.y)};
     }
     friend constexpr Point_ operator-(const Point_& a, const Point_& b) {
-        return {saturate_cast<T>(a.x - b.x), saturate_cast<T>(a.y - b.y)};
+        return {detail::minus(a.x, b.x), detail::minus(a.y, b.y)};
     }
-    friend constexpr Point_ operator-(const Point_& a) { return {saturate_cast<T>(-a.x), saturate_cast<T>(-a.y)}; }
+    friend constexpr Point_ operator-(const Point_& a) { return {detail::minus(a.x), detail::minus(a.y)}; }
     template <class U>
     friend constexpr Point_ operator*(const Point_& a, U s) {
         return {detail::times(a.x, s), detail::times(a.y, s)};
@@ -197,12 +199,16 @@ struct Point3_ {
     constexpr operator Vec<U, 3>() const {
         return {saturate_cast<U>(x), saturate_cast<U>(y), saturate_cast<U>(z)};
     }
-    constexpr T dot(const Point3_& p) const { return saturate_cast<T>(x * p.x + y * p.y + z * p.z); }
+    constexpr T dot(const Point3_& p) const {
+        using detail::plus, detail::product;
+        return saturate_cast<T>(plus(plus(product(x, p.x), product(y, p.y)), product(z, p.z)));
+    }
     constexpr double ddot(const Point3_& p) const {
         return double(x) * double(p.x) + double(y) * double(p.y) + double(z) * double(p.z);
     }
     constexpr Point3_ cross(const Point3_& p) const {
-        return {y * p.z - z * p.y, z * p.x - x * p.z, x * p.y - y * p.x};
+        return {detail::determinant(y, z, p.y, p.z), detail::determinant(z, x, p.z, p.x),
+                detail::determinant(x, y, p.x, p.y)};
     }
 
     constexpr Point3_& operator+=(const Point3_& p) { return *this = *this + p; }
@@ -220,13 +226,13 @@ struct Point3_ {
     }
     friend constexpr bool operator!=(const Point3_& a, const Point3_& b) { return !(a == b); }
     friend constexpr Point3_ operator+(const Point3_& a, const Point3_& b) {
-        return {saturate_cast<T>(a.x + b.x), saturate_cast<T>(a.y + b.y), saturate_cast<T>(a.z + b.z)};
+        return {detail::plus(a.x, b.x), detail::plus(a.y, b.y), detail::plus(a.z, b.z)};
     }
     friend constexpr Point3_ operator-(const Point3_& a, const Point3_& b) {
-        return {saturate_cast<T>(a.x - b.x), saturate_cast<T>(a.y - b.y), saturate_cast<T>(a.z - b.z)};
+        return {detail::minus(a.x, b.x), detail::minus(a.y, b.y), detail::minus(a.z, b.z)};
     }
     friend constexpr Point3_ operator-(const Point3_& a) {
-        return {saturate_cast<T>(-a.x), saturate_cast<T>(-a.y), saturate_cast<T>(-a.z)};
+        return {detail::minus(a.x), detail::minus(a.y), detail::minus(a.z)};
     }
     template <class U>
     friend constexpr Point3_ operator*(const Point3_& a, U s) {
@@ -260,16 +266,17 @@ struct Rect_ {
     constexpr Rect_(T x_, T y_, T width_, T height_) : x(x_), y(y_), width(width_), height(height_) {}
     constexpr Rect_(const Point_<T>& org, const Size_<T>& sz) : Rect_(org.x, org.y, sz.width, sz.height) {}
     constexpr Rect_(const Point_<T>& a, const Point_<T>& b)
-        : Rect_(std::min(a.x, b.x), std::min(a.y, b.y), std::max(a.x, b.x) - std::min(a.x, b.x),
-                std::max(a.y, b.y) - std::min(a.y, b.y)) {}
+        : Rect_(std::min(a.x, b.x), std::min(a.y, b.y), detail::minus(std::max(a.x, b.x), std::min(a.x, b.x)),
+                detail::minus(std::max(a.y, b.y), std::min(a.y, b.y))) {}
 
     constexpr Point_<T> tl() const { return {x, y}; }
-    constexpr Point_<T> br() const { return {x + width, y + height}; }
+    constexpr Point_<T> br() const { return {detail::plus(x, width), detail::plus(y, height)}; }
     constexpr Size_<T> size() const { return {width, height}; }
-    constexpr T area() const { return width * height; }
+    constexpr T area() const { return detail::times(width, height); }
     constexpr bool empty() const { return width <= 0 || height <= 0; }
     constexpr bool contains(const Point_<T>& p) const {
-        return x <= p.x && p.x < x + width && y <= p.y && p.y < y + height;
+        using W = detail::Wide<T>;
+        return x <= p.x && p.x < W(x) + width && y <= p.y && p.y < W(y) + height;
     }
     template <class U>
     constexpr operator Rect_<U>() const {
@@ -281,30 +288,33 @@ struct Rect_ {
     }
     friend constexpr bool operator!=(const Rect_& a, const Rect_& b) { return !(a == b); }
     friend constexpr Rect_ operator+(const Rect_& r, const Point_<T>& p) {
-        return {r.x + p.x, r.y + p.y, r.width, r.height};
+        return {detail::plus(r.x, p.x), detail::plus(r.y, p.y), r.width, r.height};
     }
     friend constexpr Rect_ operator-(const Rect_& r, const Point_<T>& p) {
-        return {r.x - p.x, r.y - p.y, r.width, r.height};
+        return {detail::minus(r.x, p.x), detail::minus(r.y, p.y), r.width, r.height};
     }
     friend constexpr Rect_ operator+(const Rect_& r, const Size_<T>& s) {
-        return {r.x, r.y, r.width + s.width, r.height + s.height};
+        return {r.x, r.y, detail::plus(r.width, s.width), detail::plus(r.height, s.height)};
     }
     friend constexpr Rect_ operator-(const Rect_& r, const Size_<T>& s) {
-        return {r.x, r.y, r.width - s.width, r.height - s.height};
+        return {r.x, r.y, detail::minus(r.width, s.width), detail::minus(r.height, s.height)};
     }
     // Widths are counted from the common corner: a far edge need not be a T.
     friend constexpr Rect_ operator&(const Rect_& a, const Rect_& b) {
         if (a.empty() || b.empty()) return {};
-        const T x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
-        const Rect_ r(x1, y1, std::min(a.width - (x1 - a.x), b.width - (x1 - b.x)),
-                      std::min(a.height - (y1 - a.y), b.height - (y1 - b.y)));
+        using W = detail::Wide<T>;
+        const W x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
+        const Rect_ r = Rect_<W>(x1, y1, std::min(a.width - (x1 - a.x), b.width - (x1 - b.x)),
+                                 std::min(a.height - (y1 - a.y), b.height - (y1 - b.y)));
         return r.empty() ? Rect_() : r;
     }
     friend constexpr Rect_ operator|(const Rect_& a, const Rect_& b) {
         if (a.empty()) return b;
         if (b.empty()) return a;
-        const T x1 = std::min(a.x, b.x), y1 = std::min(a.y, b.y);
-        return {x1, y1, std::max(a.x + a.width, b.x + b.width) - x1, std::max(a.y + a.height, b.y + b.height) - y1};
+        using W = detail::Wide<T>;
+        const W x1 = std::min(a.x, b.x), y1 = std::min(a.y, b.y);
+        return Rect_<W>(x1, y1, std::max(a.x + W(a.width), b.x + W(b.width)) - x1,
+                        std::max(a.y + W(a.height), b.y + W(b.height)) - y1);
     }
     constexpr Rect_& operator&=(const Rect_& r) { return *this = *this & r; }
     constexpr Rect_& operator|=(const Rect_& r) { return *this = *this | r; }
@@ -337,12 +347,16 @@ struct Range {
     constexpr Range(int start_, int end_) : start(start_), end(end_) {}
 
     static constexpr Range all() { return {INT_MIN, INT_MAX}; }
-    constexpr int size() const { return end - start; }
+    constexpr int size() const { return detail::minus(end, start); }
     constexpr bool empty() const { return start == end; }
     friend constexpr bool operator==(const Range& a, const Range& b) { return a.start == b.start && a.end == b.end; }
     friend constexpr bool operator!=(const Range& a, const Range& b) { return !(a == b); }
-    friend constexpr Range operator+(const Range& r, int d) { return {r.start + d, r.end + d}; }
-    friend constexpr Range operator-(const Range& r, int d) { return r + -d; }
+    friend constexpr Range operator+(const Range& r, int d) {
+        return {detail::plus(r.start, d), detail::plus(r.end, d)};
+    }
+    friend constexpr Range operator-(const Range& r, int d) {
+        return {detail::minus(r.start, d), detail::minus(r.end, d)};
+    }
     friend constexpr Range operator&(const Range& a, const Range& b) {
         const int first = std::max(a.start, b.start);
         return {first, std::max(first, std::min(a.end, b.end))};

@@ -36,6 +36,8 @@ TEST(Cuda, SizesOutputs) {
     EXPECT_NE(grown.data, data) << "the rows behind belong to the whole array";
     cuda::ensureSizeIsEnough(4, 4, KX_32F, m);
     EXPECT_EQ(m.data, data);
+    EXPECT_ERROR(-215, "rows >= 0 && cols >= 0", cuda::ensureSizeIsEnough(-1, 2, KX_32F, m));
+    EXPECT_EQ(m.size(), Size(4, 4));
     cuda::createContinuous(2, 8, KX_32F, m);
     EXPECT_EQ(m.data, data);
     EXPECT_EQ(m.size(), Size(8, 2));

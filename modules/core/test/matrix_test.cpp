@@ -73,6 +73,7 @@ TEST(Mat, RefusesWhatItCannotHold) {
     EXPECT_ERROR(-13, "Step must be a multiple of esz1", Mat(2, 2, KX_32F, buffer, 10));
     const size_t steps[] = {10};
     EXPECT_ERROR(-13, "Step must be a multiple of esz1", Mat(2, huge + 0, KX_32F, buffer, steps));
+    EXPECT_THROW(Mat::zeros(INT_MAX, INT_MAX, KX_64F), Exception);
 }
 
 TEST(Mat, TakesANumberAsAValue) {
@@ -209,6 +210,8 @@ TEST(Mat, FoldsIntoOneRowForLoops) {
                  ">  (expected: 'total_sz == m2.total()'), where\n>     'total_sz' is 5\n> must be equal to\n>     "
                  "'m2.total()' is 6\n",
                  getContinuousSize2D(row, other));
+    Mat block(2, 3, KX_32F);
+    EXPECT_ERROR(-215, "is_m2_vector", getContinuousSize2D(other, block));
 }
 
 TEST(Mat, GrowsLikeAVector) {
@@ -245,6 +248,9 @@ TEST(Mat, GrowsLikeAVector) {
     EXPECT_ERROR(-205, "Pushed vector type is not the same as matrix type", m.push_back(Mat(1, 1, KX_32F)));
     EXPECT_ERROR(-209, "Pushed vector length is not equal to matrix row length", m.push_back(Mat(1, 2, KX_32S)));
     EXPECT_ERROR(-215, "(int)nelems >= 0", m.resize(4294967301u));
+    Mat wide(2, 2, KX_8UC(5));
+    EXPECT_ERROR(-215, "cn <= 4", wide.resize(5, Scalar(9)));
+    EXPECT_EQ(wide.rows, 2);
 }
 
 TEST(Mat, HeadersOfOneBufferGrowApart) {
@@ -267,6 +273,11 @@ TEST(Mat, IteratesViewsInOrder) {
     EXPECT_EQ(view.end() - view.begin(), 12);
     EXPECT_EQ(*(view.end() - 1), expected.back());
     EXPECT_EQ((view.begin() + 7).pos(), Point(1, 2));
+    for (Mat_<int>* m : {&whole, &view})
+        for (auto it : {m->begin() + 5, m->end()}) {
+            EXPECT_EQ(it + PTRDIFF_MAX, m->end());
+            EXPECT_EQ(it - PTRDIFF_MAX, m->begin());
+        }
     std::sort(view.begin(), view.end(), std::greater<int>());
     EXPECT_EQ(view(0, 0), expected.back());
     for (int v : Mat_<int>()) FAIL() << v;

@@ -97,6 +97,7 @@ TEST(OutputArray, CreatesWhatTheCallerWraps) {
     const char* flat = "d == 2 && (sizes[0] == 1 || sizes[1] == 1 || sizes[0]*sizes[1] == 0)";
     EXPECT_ERROR(-215, flat, _OutputArray(v).create(3, 4, KX_32FC2));
     EXPECT_ERROR(-215, flat, _OutputArray(v).create(65536, 65536, KX_32FC2));
+    EXPECT_ERROR(-215, flat, _OutputArray(v).create(1, -3, KX_32FC2));
     EXPECT_EQ(v.size(), 7u);
 
     std::vector<std::vector<int>> vv;

@@ -98,6 +98,9 @@ TEST(SparseMat, ConvertsAndMeasuresWhatItStores) {
     EXPECT_EQ(m.type(), KX_64F);
     EXPECT_EQ(shared.type(), KX_32F);
     EXPECT_ERROR(-215, "func != 0", m.convertTo(bytes, KX_16F));
+    EXPECT_ERROR(-215, "func != 0", m.convertTo(dense, KX_16F));
+    EXPECT_EQ(bytes.type(), KX_8U);
+    EXPECT_EQ(dense.type(), KX_64F);
     EXPECT_ERROR(-5, "Unknown/unsupported norm type", normalize(m, m, 1, 12));
 }
 

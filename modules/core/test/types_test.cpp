@@ -14,6 +14,17 @@ TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(Size(640, 480) * 0.5, Size(320, 240));
     EXPECT_EQ(Vec3b(200, 1, 2) + Vec3b(1, 2, 3).mul(Vec3b::all(100)), Vec3b(255, 201, 255));
     EXPECT_EQ(saturate_cast<uchar>(float16_t(300.f)), 255);
+
+    EXPECT_EQ(Vec3b(10, 10, 10).dot(Vec3b(10, 10, 10)), 255);
+    EXPECT_EQ(Vec3s(300, 300, 1).dot(Vec3s(300, -300, 7)), 7);
+    EXPECT_EQ(Vec3i::all(INT_MIN).dot(Vec3i::all(INT_MIN)), INT_MAX);
+    EXPECT_EQ(Vec3w::all(65535).mul(Vec3w(65535, 1, 0)), Vec3w(65535, 65535, 0));
+    EXPECT_EQ(Vec3i(100000, 1, 2).cross(Vec3i(1, 100000, 3)), Vec3i(-199997, -299998, INT_MAX));
+    EXPECT_EQ((Matx<uchar, 2, 2>(10, 20, 3, 4) * Matx<uchar, 2, 2>(5, 6, 7, 10)),
+              (Matx<uchar, 2, 2>(190, 255, 43, 58)));
+    EXPECT_EQ(Point(INT_MAX, INT_MIN) + Point(1, -1), Point(INT_MAX, INT_MIN));
+    EXPECT_EQ(Point(INT_MIN, 3) / -1, Point(INT_MAX, -3));
+    EXPECT_EQ(Size(50000, 50000).area(), INT_MAX);
 }
 
 TEST(Types, RectanglesMeet) {
@@ -21,6 +32,14 @@ TEST(Types, RectanglesMeet) {
     EXPECT_EQ(picture & Rect(600, -10, 100, 20), Rect(600, 0, 40, 10));
     EXPECT_EQ(picture & Rect(10, 10, INT_MAX, INT_MAX), Rect(10, 10, 630, 470));
     EXPECT_EQ(picture & Rect(640, 0, 5, 5), Rect());
+
+    const Rect endless(10, 10, INT_MAX, INT_MAX), left(INT_MIN, 0, 20, 20);
+    EXPECT_EQ(endless & left, Rect());
+    EXPECT_EQ(endless | Rect(0, 0, 5, 5), Rect(0, 0, INT_MAX, INT_MAX));
+    EXPECT_EQ(left | picture, Rect(INT_MIN, 0, INT_MAX, 480));
+    EXPECT_TRUE(endless.contains(Point(INT_MAX, 10)));
+    EXPECT_EQ(endless.br(), Point(INT_MAX, INT_MAX));
+
     const Rect2f r(0.1f, 0.2f, 0.7f, 0.3f);
     EXPECT_EQ(r & r, r);
 }

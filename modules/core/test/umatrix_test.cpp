@@ -31,6 +31,7 @@ TEST(UMat, CopiesBetweenKindsOfArrays) {
     EXPECT_EQ(UMat::ones(2, 2, KX_8UC3).getMat(READ_ACCESS).at<Vec3b>(1, 1), Vec3b(1, 0, 0));
     EXPECT_EQ(UMat::diag(device.row(0)).getMat(READ_ACCESS).at<int>(2, 2), 3);
     EXPECT_EQ(device.t().getMat(READ_ACCESS).at<int>(2, 0), 3);
+    EXPECT_ERROR(-215, "m.sameSize(*this) && m.type() == type()", device.dot(part));
     const Mat unit = UMat::eye(2, 3, KX_8UC2).getMat(READ_ACCESS);
     EXPECT_EQ(unit.at<Vec2b>(1, 1), Vec2b(1, 0));
     EXPECT_EQ(unit.at<Vec2b>(1, 2), Vec2b());

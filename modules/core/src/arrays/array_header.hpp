@@ -140,7 +140,7 @@ inline void checkSizes(int d, const int* sizes, int type) {
         fits &= !__builtin_mul_overflow(bytes, static_cast<size_t>(sizes[i]), &bytes);
         empty |= sizes[i] == 0;
     }
-    if (!fits && !empty) fastMalloc(SIZE_MAX);
+    if (!empty && (!fits || bytes > PTRDIFF_MAX)) fastMalloc(fits ? bytes : SIZE_MAX);
 }
 
 // The record of a new buffer, or of one over `data`: from `preferred`, or from the default allocator if that one fails.

@@ -75,6 +75,7 @@ Mat::Mat(int rows_, int cols_, int type_, void* data_, size_t step_) : Mat() {
     cols = cols_;
     const size_t esz = KX_ELEM_SIZE(flags), rowBytes = cols * esz;
     KX_Require(step_ % elemSize1() == 0, Error::BadStep, "Step must be a multiple of esz1");
+    if (!step_) header::checkSizes(dims, size.p, type_);
     step.inlineSteps[0] = step_ ? step_ : rowBytes;
     step.inlineSteps[1] = esz;
     data = datastart = static_cast<uchar*>(data_);
@@ -89,6 +90,7 @@ Mat::Mat(int ndims, const int* sizes, int type_, void* data_, const size_t* step
     flags |= KX_MAT_TYPE(type_);
     data = datastart = static_cast<uchar*>(data_);
     setSize(*this, ndims, sizes, steps, true);
+    if (!steps) header::checkSizes(dims, size.p, type_);
     finalizeHdr(*this);
 }
 
@@ -186,8 +188,10 @@ Size foldRows(std::initializer_list<Mat*> arrays, int widthScale, const char* si
             i++;
         }
         i = 0;
-        for (const Mat* m : arrays)
-            KX_RequireIn(self, m->rows == 1 || m->cols == 1, Error::AssertionFailed, vectors[i++]);
+        for (const Mat* m : arrays) {
+            KX_RequireIn(self, m->rows == 1 || m->cols == 1, Error::AssertionFailed, vectors[i]);
+            i++;
+        }
         for (Mat* m : arrays) *m = m->reshape(0, oneRow ? 1 : static_cast<int>(total_sz));
     }
     return oneRow ? Size(static_cast<int>(total_sz) * widthScale, 1) : Size(m1.cols * widthScale, m1.rows);
@@ -308,9 +312,10 @@ void Mat::resize(size_t nelems) {
 }
 
 void Mat::resize(size_t nelems, const Scalar& value) {
-    const int r = size[0];
-    resize(nelems);
-    if (size[0] > r) rowRange(r, size[0]) = value;
+    Mat grown = *this;  // a value that no element can hold is refused before this array changes
+    grown.resize(nelems);
+    if (grown.size[0] > size[0]) grown.rowRange(size[0], grown.size[0]) = value;
+    *this = std::move(grown);
 }
 
 void Mat::reserveBuffer(size_t nbytes) {

@@ -61,10 +61,10 @@ void MatConstIterator::seek(ptrdiff_t ofs, bool relative) {
     }
     if (m->isContinuous()) {
         const ptrdiff_t size = static_cast<ptrdiff_t>(elemSize), before = relative ? ptr - runStart : 0;
-        ptr = runStart + std::clamp<ptrdiff_t>(before + ofs * size, 0, runEnd - runStart);
+        ptr = runStart + std::clamp<ptrdiff_t>(detail::plus(before, detail::times(ofs, size)), 0, runEnd - runStart);
         return;
     }
-    if (relative) ofs += lpos();
+    if (relative) ofs = detail::plus(ofs, lpos());
     ofs = std::max<ptrdiff_t>(ofs, 0);
     const int last = m->dims - 1;
     if (ofs >= static_cast<ptrdiff_t>(m->total())) {  // behind the last element of the last row

@@ -319,8 +319,8 @@ void SparseMat::convertTo(SparseMat& m, int rtype, double alpha) const {
         m = std::move(converted);
         return;
     }
-    if (!inPlace) m.create(hdr->dims, hdr->sizes, rtype);
     const ConvertElem convert = alpha == 1 ? getConvertElem(type(), rtype) : getConvertScaleElem(type(), rtype);
+    if (!inPlace) m.create(hdr->dims, hdr->sizes, rtype);
     for (auto it = begin(); it.ptr; ++it) {
         uchar* const to = inPlace ? const_cast<uchar*>(it.ptr) : m.newNode(it.node()->indices, it.node()->hashValue);
         convert(it.ptr, to, channels(), alpha, 0);
@@ -330,10 +330,11 @@ void SparseMat::convertTo(SparseMat& m, int rtype, double alpha) const {
 void SparseMat::convertTo(Mat& m, int rtype, double alpha, double beta) const {
     rtype = resultType(*this, rtype);
     KX_Assert(hdr);
-    m.create(hdr->dims, hdr->sizes, rtype);
-    m = Scalar(beta);
     const ConvertElem convert =
         alpha == 1 && beta == 0 ? getConvertElem(type(), rtype) : getConvertScaleElem(type(), rtype);
+    KX_Check(beta == 0 || channels() <= 4, "cn <= 4");
+    m.create(hdr->dims, hdr->sizes, rtype);
+    m = Scalar(beta);
     writeInto(m, [&](const uchar* value, uchar* element) { convert(value, element, channels(), alpha, beta); });
 }
 

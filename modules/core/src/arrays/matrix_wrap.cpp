@@ -561,8 +561,8 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
 // The length of a vector that is to hold a row or a column.
 size_t vectorLength(int d, const int* sizes) {
     const int64 total = d == 2 ? int64(sizes[0]) * sizes[1] : 0;
-    KX_RequireIn("create", d == 2 && (sizes[0] == 1 || sizes[1] == 1 || total == 0), Error::AssertionFailed,
-                 "d == 2 && (sizes[0] == 1 || sizes[1] == 1 || sizes[0]*sizes[1] == 0)");
+    KX_RequireIn("create", d == 2 && sizes[0] >= 0 && sizes[1] >= 0 && (sizes[0] == 1 || sizes[1] == 1 || total == 0),
+                 Error::AssertionFailed, "d == 2 && (sizes[0] == 1 || sizes[1] == 1 || sizes[0]*sizes[1] == 0)");
     return total > 0 ? static_cast<size_t>(int64(sizes[0]) + sizes[1] - 1) : 0;
 }
 
@@ -639,7 +639,8 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
             KX_Check(mtype == type0 || (KX_MAT_CN(mtype) == 1 && admits(fixedDepthMask, type0)),
                      "mtype == type0 || (KX_MAT_CN(mtype) == 1 && ((1 << type0) & fixedDepthMask) != 0)");
             if (k == STD_ARRAY_VALUES) {
-                KX_Check(d == 2 && sz.area() == int64(sizes[0]) * sizes[1], "d == 2 && sz.area() == sizes[0]*sizes[1]");
+                KX_Check(d == 2 && sizes[0] >= 0 && sz.area() == int64(sizes[0]) * sizes[1],
+                         "d == 2 && sz.area() == sizes[0]*sizes[1]");
                 return;
             }
             KX_Check(d == 2 && ((sizes[0] == sz.height && sizes[1] == sz.width) ||

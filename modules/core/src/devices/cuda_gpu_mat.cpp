@@ -135,6 +135,7 @@ void createContinuous(int rows, int cols, int type, OutputArray arr) {
 }
 
 void ensureSizeIsEnough(int rows, int cols, int type, OutputArray arr) {
+    KX_Assert(rows >= 0 && cols >= 0);
     sizeOutput(rows, cols, type, arr, [&](auto& m) {
         Size whole;
         Point ofs;

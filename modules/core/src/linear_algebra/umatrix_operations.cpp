@@ -18,7 +18,10 @@ UMat UMat::inv(int method) const {
     return result;
 }
 
-double UMat::dot(InputArray m) const { return getMat(READ_ACCESS).dot(m); }
+double UMat::dot(InputArray m) const {
+    KX_Assert(m.sameSize(*this) && m.type() == type());
+    return getMat(READ_ACCESS).dot(m);
+}
 
 UMat UMat::mul(InputArray m, double scale) const {
     UMat result;
