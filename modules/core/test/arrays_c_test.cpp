@@ -1,5 +1,6 @@
 // C arrays: headers, images, and their way to Mat and back.
 #include "core/src/legacy/arrays_c.hpp"
+#include "headers_c.hpp"
 #include "test.hpp"
 
 using namespace kx;
@@ -138,13 +139,22 @@ TEST(ArraysC, RegionsAndChannelsOfInterest) {
     EXPECT_TRUE(same(kxarrToMat(clone.get(), false, true, 1), plane(Rect(0, 3, 8, 7))));
 
     Mat channel;
+    extractImageCOI(planar.get(), channel);
+    EXPECT_TRUE(same(channel, plane(Rect(0, 3, 8, 7))));
+    insertImageCOI(channel + 1, planar.get());
+    Mat copied(7, 8, KX_8U);
+    KxMat to = headerOf(copied);
+    kxCopy(planar.get(), &to, nullptr);
+    EXPECT_TRUE(same(copied, Mat(channel + 1)));
     extractImageCOI(image.get(), channel);
     EXPECT_TRUE(same(channel, second));
     insertImageCOI(Mat(7, 8, KX_8U, Scalar(9)), image.get());
     extractChannel(region, second, 1);
     EXPECT_TRUE(same(second, Mat(7, 8, KX_8U, Scalar(9))));
     kxSetImageCOI(image.get(), 0);
+    const Mat before = channel;
     EXPECT_ERROR(-215, "0 <= coi && coi < mat.channels()", extractImageCOI(image.get(), channel));
+    EXPECT_EQ(channel.data, before.data);
 
     image->roi->width = 21;
     EXPECT_ERROR(-25, "Bad input roi", kxarrToMat(image.get()));
@@ -188,6 +198,12 @@ TEST(ArraysC, ClonesAnImageWithinAnArray) {
     const ZebImage image = kxZebImage(right);
     const Owner<ZebImage> clone(kxCloneImage(&image));
     EXPECT_TRUE(same(kxarrToMat(clone.get()), right));
+
+    const Owner<ZebImage> bits(kxCreateImage({20, 3}, 1, 1));
+    std::fill_n(bits->imageData, bits->imageSize, '\x5a');
+    const Owner<ZebImage> copy(kxCloneImage(bits.get()));
+    for (int y = 0; y < 3; y++)
+        EXPECT_EQ(std::memcmp(copy->imageData + y * copy->rowStep, bits->imageData + y * bits->rowStep, 3), 0) << y;
 }
 
 TEST(ArraysC, ViewsOfMatrices) {

@@ -86,6 +86,19 @@ TEST(OperationsFromC, GiveWhatTheirTwinsGive) {
         EXPECT_TRUE(same(dst, expected)) << pair.name;
         if (std::string(pair.name).find("kxSet") == 0) continue;
         EXPECT_THROW(pair.inC(arrays, &small), Exception) << pair.name;
+
+        // A first source of one element may pass as a scalar. The result then has the size of the second one.
+        Arrays one;
+        one.a = one.a(Rect(0, 0, 1, 1)).clone();
+        one.mask = Mat();
+        Mat cell(1, 1, pair.type);
+        KxMat place = headerOf(cell);
+        try {
+            pair.inC(one, &place);
+            pair.twin(one, expected);
+            EXPECT_EQ(expected.size(), cell.size()) << pair.name;
+        } catch (const Exception&) {
+        }
     }
     redirectError(loud);
 }
@@ -141,9 +154,11 @@ TEST(OperationsFromC, Matrices) {
     EXPECT_DOUBLE_EQ(kxDet(&a), determinant(A));
     for (int flags : {0, 2, 4, 6}) {
         kxSVD(&a, &values, &left, &right, flags);
-        x = Scalar();
-        kxSVBkSb(&values, &left, &right, &rhs, &solution, flags);
-        EXPECT_LE(norm(A * x, b), 1e-13) << flags;
+        for (int time = 0; time < 2; time++) {
+            x = Scalar();
+            kxSVBkSb(&values, &left, &right, &rhs, &solution, flags);
+            EXPECT_LE(norm(A * x, b), 1e-13) << flags;
+        }
     }
     kxEigenVV(&a, &left, &values);
     EXPECT_LE(norm(A * u.t(), u.t() * Mat::diag(w.t())), 1e-13);
@@ -157,5 +172,14 @@ TEST(OperationsFromC, Matrices) {
     EXPECT_TRUE(same(total, Mat_<double>{{5, 5, 3}}));
     KxMat wrong = headerOf(A.row(0));
     EXPECT_ERROR(-215, "rows == mat->cols", kxDet(&wrong));
+
+    // Arrays whose elements were never created are refused.
+    const std::unique_ptr<KxMat, DefaultDeleter<KxMat>> bare(kxCreateMatHeader(3, 3, KX_64F));
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxCopy(bare.get(), &a, nullptr));
+    Mat channel;
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", extractImageCOI(bare.get(), channel, 0));
+    EXPECT_ERROR(-215, "The destination has no data", insertImageCOI(A, bare.get(), 0));
+    for (int type : {NORM_L1, NORM_L2})
+        EXPECT_ERROR(-215, "src1.empty() == src2.empty()", kxNorm(&a, bare.get(), type, nullptr));
     EXPECT_ERROR(-201, "The output array size is incorrect", kxReduce(&a, &a, 1, 0));
 }

@@ -259,6 +259,27 @@ TEST(SequenceC, HeadersOverArrays) {
     EXPECT_ERROR(-27, "The sequence has NULL storage pointer", kxSeqPush(&seq, values));
     kxSeqRemove(&seq, 1);
     expectSame(&seq, {1, 3});
+
+    // Over no elements there is nothing to write to.
+    kxMakeSeqHeaderForArray(0, sizeof seq, 4, values, 0, &seq, nullptr);
+    KxSeqWriter writer;
+    kxStartAppendToSeq(&seq, &writer);
+    EXPECT_ERROR(-27, "The sequence has NULL storage pointer", kxCreateSeqBlock(&writer));
+    EXPECT_EQ(kxEndWriteSeq(&writer)->total, 0);
+}
+
+TEST(SequenceC, ReadsWhileTheFirstBlockIsEmpty) {
+    const Storage storage(kxCreateMemStorage(0));
+    KxSeqWriter writer;
+    kxStartWriteSeq(KX_32S, sizeof(KxSeq), 4, storage.get(), &writer);
+    kxCreateSeqBlock(&writer);
+    for (int reverse : {0, 1}) {
+        KxSeqReader reader;
+        kxStartReadSeq(writer.seq, &reader, reverse);
+        EXPECT_TRUE(reader.block == writer.block && reader.ptr == writer.ptr && reader.block_max == reader.ptr);
+    }
+    kxSeqInvert(writer.seq);
+    expectSame(kxEndWriteSeq(&writer), {});
 }
 
 TEST(SequenceC, SortsAndSearches) {
@@ -301,6 +322,17 @@ TEST(SequenceC, SortsAndSearches) {
             kxSeqInvert(blocks);
             expectSame(blocks, {sorted.rbegin(), sorted.rend()});
         }
+    // Two halves in disorder, with the middle element between them.
+    std::vector<int> parted(20001);
+    for (int i = 0; i < 20001; i++) parted[i] = i == 10000 ? 5000000 : int(random() % 5000000) + (i > 10000) * 5000000;
+    KxSeq* const halves = sequenceOf(parted, large.get());
+    int calls = 0;
+    kxSeqSort(halves, byTens, &calls);
+    EXPECT_LE(calls, 20001 * 60);
+    std::sort(parted.begin(), parted.end());
+    for (int i = 0; i < 20001; i += 100)
+        EXPECT_EQ(*reinterpret_cast<int*>(kxGetSeqElem(halves, i)) / 10, parted[i] / 10);
+
     // Whatever the comparison says, nothing outside the sequence is touched.
     KxSeq* const seq = sequenceOf(std::vector<int>(3000), small.get());
     kxSeqSort(

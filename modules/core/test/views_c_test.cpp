@@ -1,6 +1,6 @@
 // Views of C arrays.
-#include "kestrix2/core/legacy.hpp"
 #include "headers_c.hpp"
+#include "kestrix2/core/legacy.hpp"
 #include "test.hpp"
 
 using namespace kx;
@@ -148,6 +148,12 @@ TEST(ViewsC, ArraysWalkedTogether) {
     both[1] = &other;
     EXPECT_ERROR(-205, "Depth is not the same for all arrays", kxInitNArrayIterator(2, both, nullptr, stubs, &it, 2));
     EXPECT_EQ(kxInitNArrayIterator(2, both, nullptr, stubs, &it, 3), 0);
+    const ZebROI second = {2, 0, 0, 4, 3};
+    const Mat colors = noise({3, 4}, KX_8UC3);
+    ZebImage image = kxZebImage(colors);
+    image.roi = const_cast<ZebROI*>(&second);
+    both[0] = &image;
+    EXPECT_ERROR(-24, "COI set is not allowed here", kxInitNArrayIterator(1, both, nullptr, stubs, &it, 0));
     EXPECT_ERROR(-211, "Incorrect number of arrays", kxInitNArrayIterator(11, both, nullptr, stubs, &it, 0));
 }
 

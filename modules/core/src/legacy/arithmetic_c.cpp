@@ -5,6 +5,15 @@
 
 using namespace kx;
 
+namespace {
+
+// A first source that passes as a scalar leaves the shape of the result to the second one.
+void requireArrival(const ResultMat& dst, const char* function) {
+    KX_RequireIn(function, dst.arrived(), Error::AssertionFailed, "dst.data == dst0.data");
+}
+
+}  // namespace
+
 // ---- Results of the type of the source ----
 
 void kxNot(const KxArr* srcarr, KxArr* dstarr) {
@@ -20,6 +29,7 @@ void kxNot(const KxArr* srcarr, KxArr* dstarr) {
         ResultMat dst(dstarr);                                                                \
         KX_Assert(src1.size == dst.size && src1.type() == dst.type());                        \
         operation(src1, src2, dst, operand(mask));                                            \
+        requireArrival(dst, #name);                                                           \
     }                                                                                         \
     void name##S(const KxArr* srcarr, KxScalar value, KxArr* dstarr, const KxArr* mask) {     \
         const Mat src = operand(srcarr);                                                      \
@@ -39,6 +49,7 @@ KX_BITWISE(kxXor, bitwise_xor)
         KX_Assert(src1.size == dst.size && src1.type() == dst.type());     \
         const Mat src2 = operand(srcarr2);                                 \
         operation(src1, src2, dst);                                        \
+        requireArrival(dst, #name);                                        \
     }                                                                      \
     void name##S(const KxArr* srcarr1, Value value, KxArr* dstarr) {       \
         const Mat src1 = operand(srcarr1);                                 \
@@ -63,6 +74,7 @@ void combine(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
     KX_RequireIn(self, src1.size == dst.size && src1.channels() == dst.channels(), Error::AssertionFailed,
                  "src1.size == dst.size && src1.channels() == dst.channels()");
     f(src1, dst, dst.type());
+    requireArrival(dst, self);
 }
 
 }  // namespace
@@ -99,6 +111,7 @@ void kxDiv(const KxArr* srcarr1, const KxArr* srcarr2, KxArr* dstarr, double sca
         divide(operand(srcarr1), src2, dst, scale, dst.type());
     else
         divide(scale, src2, dst, dst.type());
+    requireArrival(dst, __func__);
 }
 
 // ---- Masks ----
@@ -113,7 +126,7 @@ void compareInto(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
     KX_RequireIn(self, src1.size == dst.size && dst.type() == KX_8U, Error::AssertionFailed,
                  "src1.size == dst.size && dst.type() == KX_8U");
     f(src1, dst);
-    KX_RequireIn(self, dst.arrived(), Error::AssertionFailed, "dst.data == dst0.data");
+    requireArrival(dst, self);
 }
 
 }  // namespace

@@ -3,6 +3,7 @@
 
 #include <algorithm>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/legacy/images_c.hpp"
 #include "kestrix2/core/channels.hpp"
 
@@ -67,11 +68,13 @@ Mat seqToMat(const KxSeq& seq, bool copyData, AutoBuffer<double>* buffer) {
     return m;
 }
 
-// The channel that an image selects, counted from 0; -1 if it selects none.
-int selectedChannel(const KxArr* arr, const char* function) {
+// The given channel, or the one that an image selects; -1 if it selects none.
+int channelOf(const KxArr* arr, const Mat& m, int coi, const char* function) {
+    if (coi >= 0) return coi;
     const ZebImage* const image = as<ZebImage>(arr);
     KX_RequireIn(function, image && image->imageData, Error::AssertionFailed, "KX_IS_IMAGE(arr)");
-    return kxGetImageCOI(image) - 1;
+    const int selected = kxGetImageCOI(image);
+    return selected > 0 ? indexOfChannel(selected, m) : -1;
 }
 
 }  // namespace
@@ -108,19 +111,19 @@ Mat kxarrToMat(const KxArr* arr, bool copyData, bool, int coiMode, AutoBuffer<do
 }
 
 void extractImageCOI(const KxArr* arr, OutputArray channel, int coi) {
-    const Mat mat = kxarrToMat(arr, false, true, 1);
-    channel.create(mat.dims, mat.size.p, mat.depth());
-    Mat ch = channel.getMat();
-    if (coi < 0) coi = selectedChannel(arr, __func__);
+    Mat mat = operand(arr, 1);
+    coi = channelOf(arr, mat, coi, __func__);
     KX_Assert(0 <= coi && coi < mat.channels());
+    Mat ch = createOutput(channel, mat.dims, mat.size.p, mat.depth(), {&mat});
     const int fromTo[] = {coi, 0};
     mixChannels(&mat, 1, &ch, 1, fromTo, 1);
 }
 
 void insertImageCOI(InputArray channel, KxArr* arr, int coi) {
     const Mat ch = channel.getMat();
-    Mat mat = kxarrToMat(arr, false, true, 1);
-    if (coi < 0) coi = selectedChannel(arr, __func__);
+    ResultMat mat(arr, 1);
+    KX_Check(ch.data || ch.total() == 0, "total() == 0 || data != NULL");
+    coi = channelOf(arr, mat, coi, __func__);
     KX_Assert(ch.size == mat.size && ch.depth() == mat.depth() && 0 <= coi && coi < mat.channels());
     const int fromTo[] = {0, coi};
     mixChannels(&ch, 1, &mat, 1, fromTo, 1);

@@ -79,8 +79,8 @@ private:
 };
 
 // The caller's array as an operand. A header whose elements were never created has a size, but nothing to read.
-inline Mat operand(const KxArr* arr, const char* function = __builtin_FUNCTION()) {
-    Mat m = kxarrToMat(arr);
+inline Mat operand(const KxArr* arr, int coiMode = 0, const char* function = __builtin_FUNCTION()) {
+    Mat m = kxarrToMat(arr, false, true, coiMode);
     KX_RequireIn(function, m.data || m.total() == 0, Error::AssertionFailed, "total() == 0 || data != NULL");
     return m;
 }
@@ -93,6 +93,8 @@ inline int selectedChannel(const KxArr* arr) {
     const ZebImage* const image = as<ZebImage>(arr);
     return image && image->imageData ? kxGetImageCOI(image) : 0;
 }
+// Where it is among the channels of `m`, which of a planar image holds only this one.
+inline int indexOfChannel(int coi, const Mat& m) { return m.channels() > 1 ? std::max(coi - 1, 0) : 0; }
 
 // A C structure until its caller owns it, with all that it holds; and the bare memory of one.
 template <class T>

@@ -14,13 +14,13 @@ void kxCopy(const KxArr* srcarr, KxArr* dstarr, const KxArr* maskarr) {
         KX_Assert(maskarr == 0);
         return copyNodes(as<KxSparseMat>(srcarr), as<KxSparseMat>(dstarr));
     }
-    const Mat src = kxarrToMat(srcarr, false, true, 1);
+    const Mat src = operand(srcarr, 1);
     ResultMat dst(dstarr, 1);
     KX_Assert(src.depth() == dst.depth() && src.size == dst.size);
     const int coi1 = selectedChannel(srcarr), coi2 = selectedChannel(dstarr);
     if (coi1 || coi2) {
         KX_Assert((coi1 != 0 || src.channels() == 1) && (coi2 != 0 || dst.channels() == 1));
-        const int pair[] = {std::max(coi1 - 1, 0), std::max(coi2 - 1, 0)};
+        const int pair[] = {indexOfChannel(coi1, src), indexOfChannel(coi2, dst)};
         return mixChannels(&src, 1, &dst, 1, pair, 1);
     }
     KX_Assert(src.channels() == dst.channels());

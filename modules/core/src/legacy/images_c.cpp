@@ -29,6 +29,8 @@ const auto& colorNamesOf(int channels) { return colorNames[0 <= channels && chan
 // A plane for each channel, or one for all of them.
 int planes(const ZebImage& image) { return image.dataOrder == ZEB_DATA_ORDER_PIXEL ? 1 : image.channels; }
 
+int64 bytesFor(int64 values, int depth) { return (values * (depth & 255) + 7) / 8; }
+
 constexpr const char* tooBig = "Overflow for imageSize";
 
 ZebROI* createRoi(const ZebROI& roi) {
@@ -155,7 +157,7 @@ ZebImage* kxInitImageHeader(ZebImage* image, KxSize size, int depth, int channel
 
     const int64 values = static_cast<int64>(size.width) * image->channels;
     KX_Require(values <= int64(INT_MAX) * 8, Error::NoMemory, tooBig);
-    const int64 rowBytes = (values * (depth & 255) + 7) / 8, step = (rowBytes + align - 1) / align * align;
+    const int64 step = (bytesFor(values, depth) + align - 1) / align * align;
     image->rowStep = static_cast<int>(step);
     KX_Require(step <= INT_MAX, Error::NoMemory, tooBig);
     image->imageSize = static_cast<int>(step * size.height);
@@ -209,7 +211,9 @@ ZebImage* kxCloneImage(const ZebImage* src) {
         kxCreateData(image.get());
         // The pixels may lie within a larger array: their last row need not have the gap that follows the others.
         const int64 bytes = static_cast<int64>(src->imageSize) * planes(*src);
-        const int64 gap = src->rowStep - src->width * static_cast<int64>(pixelSize(*src));
+        const int64 values =
+            static_cast<int64>(src->width) * (src->dataOrder == ZEB_DATA_ORDER_PIXEL ? src->channels : 1);
+        const int64 gap = src->rowStep - bytesFor(values, src->depth);
         if (bytes > 0) std::memcpy(image->imageData, src->imageData, bytes - std::max<int64>(gap, 0));
     }
     return image.release();

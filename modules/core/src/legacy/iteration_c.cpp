@@ -46,7 +46,7 @@ int kxInitNArrayIterator(int count, KxArr** arrays, const KxArr* mask, KxMatND* 
         int coi;
         const KxMatND* const nd = as<KxMatND>(arrays[i]);
         KxMatND* const header = it->headers[i] = getMatND(arrays[i], &stubs[i], &coi);
-        KX_Require(nd || coi == 0, Error::BadArgument, "COI set is not allowed here");
+        KX_Require(nd || coi == 0, Error::BadChannelOfInterest, "COI set is not allowed here");
         if (i > 0) requireAlike(*header, *it->headers[0], flags);
         outerDims = countOuterDims(*header, outerDims);
         it->sliceStart[i] = static_cast<uchar*>(header->data);

@@ -184,10 +184,8 @@ void kxSVD(KxArr* Aarr, KxArr* warr, KxArr* uarr, KxArr* varr, int flags) {
 
 void kxSVBkSb(const KxArr* warr, const KxArr* uarr, const KxArr* varr, const KxArr* barr, KxArr* xarr, int flags) {
     const Mat w = operand(warr);
-    Mat u = operand(uarr), v = operand(varr);
+    const Mat u = operand(uarr), v = operand(varr);
     ResultMat x(xarr);
-    if (flags & 2) u = u.t();
-    if (!(flags & 4)) v = v.t();
-    SVD::backSubst(w, u, v, operand(barr), x);
+    SVD::backSubst(w, flags & 2 ? Mat(u.t()) : u, flags & 4 ? v : Mat(v.t()), operand(barr), x);
     KX_Check(x.arrived(), "dst.data == dst0.data");
 }

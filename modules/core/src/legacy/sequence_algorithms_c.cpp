@@ -47,7 +47,7 @@ public:
         } range{first, last}, waiting[32];  // the larger parts, each at most half of the one before
         for (int count = 0;;) {
             const auto [less, greater] =
-                range.size() <= 7 ? insertionSort(range.first, range.last) : partition(range.first, range.last);
+                range.size() <= 7 ? sortFew(range.first, range.last) : partition(range.first, range.last);
             Range smaller{range.first, range.first + less - 1}, larger{range.last - greater + 1, range.last};
             if (less > greater) std::swap(smaller, larger);
             if (smaller.size() > 1) {
@@ -90,10 +90,17 @@ private:
         return median(low, mid, median(c_[last - 2 * d], c_[last - d], c_[last]));
     }
 
-    Parts insertionSort(int first, int last) {
-        for (int i = first + 1; i <= last; i++)
-            for (int j = i; j > first && compare(a_[j - 1], b_[j]) > 0; j--) swap(a_[j - 1], b_[j]);
+    Parts sortFew(int first, int last) {
+        insertionSort(first, last, INT_MAX);
         return {0, 0};
+    }
+
+    // Returns how far it came with about this many moves: up to there the elements are sorted.
+    int insertionSort(int first, int last, int64 moves) {
+        int i = first + 1;
+        for (; i <= last && moves >= 0; i++)
+            for (int j = i; j > first && compare(a_[j - 1], b_[j]) > 0; j--, moves--) swap(a_[j - 1], b_[j]);
+        return i;
     }
 
     // Equal elements gather at both ends: up to `equalLeft`, and from behind `equalRight` on.
@@ -125,7 +132,14 @@ private:
             swapped = true;
             if (left == right--) break;
         }
-        if (!swapped) return insertionSort(first, last);
+        if (!swapped) {
+            // Often all is nearly sorted. If not, the parts are right, but for the pivot: the greatest of the first
+            // one, it stands where that is sorted up to.
+            const int sorted = insertionSort(first, last, int64(16) * (last - first));
+            if (sorted > last) return {0, 0};
+            swap(a_[std::min(sorted, left) - 1], b_[left - 1]);
+            return {left - 1 - first, last + 1 - left};
+        }
 
         const int less = left - equalLeft, greater = equalRight - right;
         const int fromLeft = std::min(less, equalLeft - first), fromRight = std::min(greater, last - equalRight);

@@ -322,7 +322,7 @@ void kxStartWriteSeq(int seqFlags, int headerSize, int elemSize, KxMemStorage* s
 
 void kxFlushSeqWriter(KxSeqWriter* writer) {
     KX_Require(writer && writer->seq, Error::NullPointer, "");
-    if (!writer->ptr) return;  // nothing was written yet
+    if (!writer->ptr || !writer->block) return;  // nothing was written yet
     KxSeq* const seq = writer->seq;
     seq->ptr = writer->ptr;
     writer->block->count = static_cast<int>((writer->ptr - writer->block->data) / seq->elem_size);
@@ -349,9 +349,10 @@ KxSeq* kxEndWriteSeq(KxSeqWriter* writer) {
     kxFlushSeqWriter(writer);
     KxSeq* const seq = writer->seq;
     KxMemStorage* const storage = seq->storage;
-    if (writer->ptr && writer->block->count == 0) {
+    const KxSeqBlock* const last = writer->ptr ? writer->block : nullptr;
+    if (last && last->count == 0) {
         releaseEmptyBlock(seq, false);
-    } else if (writer->ptr && storage && storage->top) {
+    } else if (last && storage && storage->top) {
         // What the last block did not need goes back to the storage, if that can hand it out again.
         const uintptr_t gap =
             reinterpret_cast<uintptr_t>(freeStart(storage)) - reinterpret_cast<uintptr_t>(seq->block_max);

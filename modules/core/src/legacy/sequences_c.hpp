@@ -60,9 +60,11 @@ private:
     uchar* address(const KxSeqBlock* block, int i) const {
         return block->data + static_cast<ptrdiff_t>(i) * seq_->elem_size;
     }
-    // The i-th element from the start of the block on.
+    // The i-th element from the start of the block on. While a sequence is written it may have blocks, but no elements
+    // yet.
     void seek(KxSeqBlock* block, int i) {
-        for (; i >= block->count; block = block->next) i -= block->count;
+        if (seq_->total == 0) i = 0;
+        for (; seq_->total && i >= block->count; block = block->next) i -= block->count;
         while (i < 0) {
             block = block->prev;
             i += block->count;

@@ -15,7 +15,7 @@ void select(const KxArr* arr, const Mat& m, const char* self, std::initializer_l
     const int coi = selectedChannel(arr);
     if (!coi) return;
     KX_RequireIn(self, 0 < coi && coi <= 4, Error::AssertionFailed, "0 < coi && coi <= 4");
-    for (Scalar* s : results) *s = Scalar((*s)[m.channels() > 1 ? coi - 1 : 0]);
+    for (Scalar* s : results) *s = Scalar((*s)[indexOfChannel(coi, m)]);
 }
 
 // The selected channel if there are several.
