@@ -108,6 +108,13 @@ TEST(MatchTemplate, FlatTemplatesAndWindowsHaveScoresOfTheirOwn) {
     EXPECT_TRUE(all(0));
     matchTemplate(image, black(Rect(0, 0, 5, 5)), result, TM_CCORR_NORMED);
     EXPECT_TRUE(all(0));
+
+    // With a mask too, however the sums over black windows are rounded: those below the only row that is lit.
+    Mat line = black.clone();
+    line.row(2) = Scalar(255);
+    matchTemplate(line, image(Rect(0, 0, 5, 5)), result, TM_CCORR_NORMED, Mat(5, 5, KX_8U, Scalar(1)));
+    EXPECT_EQ(countNonZero(result.rowRange(0, 3) > 0.1), 3 * result.cols);
+    EXPECT_EQ(countNonZero(result.rowRange(3, result.rows)), 0);
 }
 
 TEST(MatchTemplate, RefusesWhatDoesNotFit) {
@@ -128,6 +135,13 @@ const Operation operations[] = {
      [] {
          const Mat& image = in({KX_8U, KX_32F});
          matchTemplate(image, array({number(0, 3), number(1, 9)}, image.type()), rounded(), number(-1, 5));
+     }},
+    {"matchTemplate masked",
+     [] {
+         const Mat& image = in({KX_8U, KX_32F});
+         const std::vector<int> size = {number(1, 3), number(1, 9)};
+         const Mat& templ = array(size, image.type());
+         matchTemplate(image, templ, rounded(), one(TM_SQDIFF, TM_CCORR_NORMED), array(size, image.type()));
      }},
 };
 

@@ -9,6 +9,7 @@
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
+#include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 
@@ -169,11 +170,14 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
         result = Scalar(1);
     } else {
         correlateInside(squaredImage, squaredMask, corr);
+        // Black windows match nothing. Their squares are what the transforms have rounded, at most a quarter of this.
+        const Mat isBlack = corr <= 4 * DBL_EPSILON * norm(squaredImage, NORM_L2) * norm(squaredMask, NORM_L2);
         correlateInside(image, maskedTempl, result);
         sqrt(corr, corr);
         divide(1, corr, corr);
         multiply(result, corr, result);
         result.convertTo(result, KX_32F, 1 / std::sqrt(templSquares));
+        result.setTo(0, isBlack);
     }
 }
 
