@@ -20,7 +20,7 @@ double at(const Mat& m, int y, int x, int c, int borderType) {
     return y < 0 || x < 0 ? 0 : static_cast<double>(m.ptr<T>(y, x)[c]);
 }
 
-// Weights in 256ths, rounded one by one.
+// Weights in 256ths, rounded one by one, until the ones nearest to their next step make the sum 256.
 std::vector<int> fixedWeights(int n, double sigma) {
     if (sigma <= 0 && n == 3) return {64, 128, 64};
     if (sigma <= 0 && n == 5) return {16, 64, 96, 64, 16};
@@ -29,7 +29,16 @@ std::vector<int> fixedWeights(int n, double sigma) {
     double sum = 0;
     for (int i = 0; i < n; i++) sum += weights[i] = std::exp(-(i - n / 2) * (i - n / 2) / (2 * sigma * sigma));
     std::vector<int> result(n);
-    for (int i = 0; i < n; i++) result[i] = static_cast<int>(std::nearbyint(weights[i] / sum * 256));
+    int lack = 256;
+    for (int i = 0; i < n; i++) lack -= result[i] = static_cast<int>(std::nearbyint(weights[i] *= 256 / sum));
+    const int step = lack < 0 ? -1 : 1;
+    if (lack % 2) result[n / 2] += step;
+    for (lack /= 2; lack; lack -= step) {
+        int nearest = 0;
+        for (int i = 1; i < n / 2; i++)
+            if (step * (weights[i] - result[i] - weights[nearest] + result[nearest]) > 0) nearest = i;
+        result[nearest] = result[n - 1 - nearest] += step;
+    }
     return result;
 }
 
@@ -76,6 +85,20 @@ TEST(GaussianBlur, IsExactForBytes) {
                                                    fixedWeights(ksize.height, sigmaY), border)))
                         << size << ' ' << type << ' ' << ksize << ' ' << sigmaX << ' ' << sigmaY << ' ' << border;
                 }
+}
+
+TEST(GaussianBlur, LeavesPlainImagesPlain) {
+    for (int type : {KX_8UC1, KX_8UC3, KX_16UC1, KX_16SC1})
+        for (double sigma : {0., 0.8, 1.7, 3.3, 7., 14., 30., 60., 250.})
+            for (int size : {0, 3, 9, 11, 47, 75}) {
+                if (size == 0 && sigma == 0) continue;
+                const Mat image(30, 50, type, Scalar::all(200));
+                for (const Mat& src : {image, image(Rect(5, 4, 43, 20))}) {
+                    Mat dst;
+                    GaussianBlur(src, dst, Size(size, size), sigma);
+                    ASSERT_TRUE(same(dst, src)) << typeToString(type) << ' ' << sigma << ' ' << size;
+                }
+            }
 }
 
 namespace {

@@ -109,7 +109,11 @@ protected:
         if (this->ksize == 1 || !(std::is_same_v<S, float> ? treatedBlocks : treatsBlocks())) return 0;
         const float* const w = floatTaps.data() + this->ksize / 2;
         const ptrdiff_t end = width / 8 * 8;
-        writeSums<float>(dst, 0, end, TruncatingCast<D>(),
+        // Rounding may leave sums of floats a hair below the whole number that they stand for.
+        const auto cast = [](auto sums) KX_INLINED {
+            return TruncatingCast<D>()(std::is_same_v<S, float> ? all<decltype(sums)>(1 + 0x1p-19f) * sums : sums);
+        };
+        writeSums<float>(dst, 0, end, cast,
                          [&](auto& sums, ptrdiff_t i) KX_INLINED { this->addPaired(sums, rows, w, floatDelta, i); });
         return end;
     }

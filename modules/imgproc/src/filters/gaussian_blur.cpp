@@ -4,6 +4,8 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "imgproc/src/filters/fixed_smoothing.hpp"
+#include "imgproc/src/filters/kernel.hpp"
+#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 
 namespace kx {
@@ -35,27 +37,26 @@ void fillKernel(Mat& kernel, double sigma) {
     for (int i = 0; i < n; i++) weights[i] = static_cast<T>(weights[i] * (1 / sum));
 }
 
-// The same in 256ths. Rounded one by one, they may add up to a little more or less than 1. The many small weights of a
-// wide kernel would lose most of it: there, what rounding takes from one is passed on towards the middle.
+// The same in 256ths, which add up to 256. The many small weights of a wide kernel would lose most of it if they were
+// rounded one by one: there, what rounding takes from one is passed on towards the middle.
 FixedKernel fixedKernel(int n, double sigma) {
-    const Mat_<double> weights = getGaussianKernel(n, sigma, KX_64F) * 256;
-    FixedKernel kernel(n);
-    const auto set = [&](int i, int weight) { kernel[i].raw = kernel[n - 1 - i].raw = static_cast<uint16_t>(weight); };
-    int sum = 0;
-    for (int i = 0; i < n; i++) {
-        set(i, kxRound(weights(i)));
-        sum += kernel[i].raw;
+    const Mat kernel = getGaussianKernel(n, sigma, KX_64F);
+    Mat_<int> taps;
+    kernel.convertTo(taps, KX_32S, 256);
+    if (std::abs(sum(taps)[0] - 256) <= 16) {
+        completeAverage(taps, kernel);
+    } else {
+        double rest = 0;
+        for (int i = 0; i < n / 2; i++) {
+            rest += kernel.at<double>(i) * 256;
+            taps(i) = taps(n - 1 - i) = static_cast<int>(rest);
+            rest -= taps(i);
+        }
+        taps(n / 2) = kxRound(kernel.at<double>(n / 2) * 256 + 2 * rest);
     }
-    if (std::abs(sum - 256) <= 16) return kernel;
-
-    double rest = 0;
-    for (int i = 0; i < n / 2; i++) {
-        rest += weights(i);
-        set(i, static_cast<int>(rest));
-        rest -= kernel[i].raw;
-    }
-    set(n / 2, kxRound(weights(n / 2) + 2 * rest));
-    return kernel;
+    FixedKernel result(n);
+    for (int i = 0; i < n; i++) result[i].raw = static_cast<uint16_t>(taps(i));
+    return result;
 }
 
 int sizeFor(double sigma, int depth) { return kxRound(sigma * (depth == KX_8U ? 3 : 4) * 2 + 1) | 1; }

@@ -3,7 +3,11 @@
 // The rounding of every sum is fixed, and so is the order of its terms. Where a kernel is symmetric, values that have
 // the same weight are added first. Some filters treat the beginning of a row, as far as blocks of 4 or 8 values reach,
 // otherwise than the rest: stored results depend on it. Sums of integers are exact, so their order is free.
+#include <algorithm>
+#include <numeric>
+
 #include "imgproc/src/filters/column_filters.hpp"
+#include "imgproc/src/filters/kernel.hpp"
 #include "imgproc/src/filters/row_filters.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -240,6 +244,22 @@ void preprocess2DKernel(const Mat& kernel, std::vector<Point>& coords, std::vect
     coeffs.resize(esz);
 }
 
+void completeAverage(Mat& taps, const Mat& kernel) {
+    const int n = tapCount(taps), lack = 256 - static_cast<int>(sum(taps)[0]), step = lack < 0 ? -1 : 1;
+    if (lack == 0) return;
+    Mat exact;
+    kernel.convertTo(exact, KX_64F, 256);
+    const double* const weights = exact.ptr<double>();
+    int* const t = taps.ptr<int>();
+    std::vector<int> order(n / 2);
+    std::iota(order.begin(), order.end(), 0);
+    std::stable_sort(order.begin(), order.end(),
+                     [=](int a, int b) { return step * (weights[a] - t[a]) > step * (weights[b] - t[b]); });
+    if (lack % 2) t[n / 2] += step;
+    for (int k = 0; k < std::abs(lack) / 2; k++)
+        for (const int i : {order[k], n - 1 - order[k]}) t[i] += step;
+}
+
 Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArray _rowKernel, InputArray _columnKernel,
                                               Point anchor, double delta, int rowBorderType, int columnBorderType,
                                               const Scalar& borderValue) {
@@ -270,14 +290,15 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
     int bdepth = std::max({int(KX_32F), sdepth, ddepth}), bits = 0;
     constexpr int averaging = KERNEL_SYMMETRICAL | KERNEL_AVERAGING;
     if (sdepth == KX_8U && ddepth == KX_8U && rtype == averaging && ctype == averaging) {
-        const Mat rowTaps = converted(rowKernel, KX_32S, 256), columnTaps = converted(columnKernel, KX_32S, 256);
-        const double rowSum = sum(rowTaps)[0], columnSum = sum(columnTaps)[0];
-        if (delta == 0 && std::abs(rowSum - 256) <= 1 && std::abs(columnSum - 256) <= 4)
-            return engine(KX_16S,
-                          std::make_shared<RowFilter<uchar, ushort>>(converted(rowTaps, KX_16U), anchor.x, rtype,
-                                                                     ByteAverageFilter::lowered),
-                          std::make_shared<ByteAverageFilter>(converted(columnTaps, KX_16S), anchor.y));
-        if (std::abs(rowSum - 256) <= 4 && std::abs(columnSum - 256) <= 4) {
+        Mat rowTaps = converted(rowKernel, KX_32S, 256), columnTaps = converted(columnKernel, KX_32S, 256);
+        if (std::abs(sum(rowTaps)[0] - 256) <= 4 && std::abs(sum(columnTaps)[0] - 256) <= 4) {
+            completeAverage(rowTaps, rowKernel);
+            completeAverage(columnTaps, columnKernel);
+            if (delta == 0)
+                return engine(KX_16S,
+                              std::make_shared<RowFilter<uchar, ushort>>(converted(rowTaps, KX_16U), anchor.x, rtype,
+                                                                         ByteAverageFilter::lowered),
+                              std::make_shared<ByteAverageFilter>(converted(columnTaps, KX_16S), anchor.y));
             rowKernel = rowTaps;
             columnKernel = columnTaps;
             bdepth = KX_32S;
