@@ -2,6 +2,7 @@
 #include "kestrix2/imgproc/contours.hpp"
 
 #include <cmath>
+#include <ctime>
 
 #include "kestrix2/core/legacy.hpp"
 #include "kestrix2/imgproc/hal/measurement.hpp"
@@ -72,6 +73,21 @@ TEST(Contours, EnclosingCircles) {
         ASSERT_LT(radius, 4.3);
         for (const Point p : points) ASSERT_LE(norm(Point2f(p) - center), radius + 0.002);
     }
+}
+
+TEST(Contours, CirclesAroundRegionsComeSoon) {
+    const std::vector<Point2f> corners = {{0, 0}, {799, 250}, {400, 799}};
+    std::vector<Point2f> points = {{5, NAN}, {INFINITY, 3}};  // count nowhere
+    for (int y = 0; y < 800; y++)
+        for (int x = y / 2.0f; x < 800; x++)
+            if (x * 250 <= y * 799 && (x - 400) * 549 <= (799 - y) * 399) points.emplace_back(x, y);
+    Point2f center, expected;
+    float radius = 0, expectedRadius = 0;
+    const std::clock_t begin = std::clock();
+    minEnclosingCircle(points, center, radius);
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
+    minEnclosingCircle(corners, expected, expectedRadius);
+    EXPECT_TRUE(center == expected && radius == expectedRadius) << center << radius;
 }
 
 TEST(Contours, Ellipses) {

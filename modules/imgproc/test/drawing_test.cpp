@@ -257,6 +257,8 @@ TEST(Polygons, AreTheirOutlineAndWhatIsInside) {
         SCOPED_TRACE(i);
         std::vector<std::vector<Point>> polygons(random.uniform(1, 4));
         for (auto& polygon : polygons) polygon = points(random.uniform(1, 7), 30);
+        if (i == 0)  // edges that all cross between two rows
+            for (int k = 0; k < 60; k++) polygons[0].insert(polygons[0].end(), {{k, 0}, {60 - k, 39}});
         const Mat filled = drawn({60, 40}, [&](Mat& m) { fillPoly(m, polygons, white); });
         Mat expected = drawn({60, 40}, [&](Mat& m) { polylines(m, polygons, true, white); });
         fillSlowly(expected, polygons, filled);
@@ -292,6 +294,24 @@ TEST(Drawing, FarOutsideCostsNothing) {
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { circle(m, {far + 7, 20}, far, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { line(m, {-far, -far}, {far, far}, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { drawMarker(m, {INT_MAX, 20}, white); })), 0);
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
+}
+
+TEST(Drawing, ManyEdgesAndContoursTakeTheirTimeOnly) {
+    constexpr int n = 100000;
+    Mat m(100, n, KX_8U, Scalar(0));
+    std::vector<std::vector<Point>> area(1);  // under a curve
+    for (int x = 0; x < n; x++) area[0].emplace_back(x, x * 7919LL % 90);
+    area[0].insert(area[0].end(), {{n - 1, 99}, {0, 99}});
+    std::clock_t begin = std::clock();
+    fillPoly(m, area, white);
+    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
+    EXPECT_EQ(countNonZero(m.rowRange(90, 100)), 10 * n);
+
+    const std::vector<std::vector<Point>> dots(n, {{3, 3}});
+    const std::vector<Vec4i> alone(n, Vec4i::all(-1));
+    begin = std::clock();
+    for (int i = 0; i < n; i += 10) drawContours(m, dots, i, white, 1, LINE_8, alone);
     EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
@@ -334,6 +354,12 @@ TEST(Drawing, CombinesLines) {
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, false, white); }),
               "#####\n....#\n....#\n....#\n....#\n");
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, true, white); }), "#####\n.#..#\n..#.#\n...##\n....#\n");
+    const Mat column(corner), row = column.reshape(2, 1), coordinates = column.reshape(1);
+    for (const _InputArray& list : std::initializer_list<_InputArray>{corner, column, row, coordinates}) {
+        const std::string filled = "#####\n.####\n..###\n...##\n....#\n";
+        EXPECT_EQ(picture(5, 5, [&](Mat& m) { fillPoly(m, list, white); }), filled);
+        EXPECT_EQ(picture(5, 5, [&](Mat& m) { drawContours(m, list, -1, white, FILLED); }), filled);
+    }
     const std::vector<std::vector<Point>> lists = {{}, {{1, 1}}, {{0, 3}, {2, 3}}};
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, false, white); }), ".....\n.....\n.....\n###..\n.....\n");
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, true, white); }), ".....\n.#...\n.....\n###..\n.....\n");

@@ -147,6 +147,19 @@ Circle circleThrough(int i, At at) {
     return circle;
 }
 
+constexpr size_t kMost = 2000;
+
+// Takes a time that may grow with the third power of the number of points, if they come in order.
+Circle enclose(const PointList& points, const std::vector<int>& chosen) {
+    const auto at = [&](int i) { return Point2d(points[chosen[i]]); };
+    const int n = static_cast<int>(chosen.size());
+    Circle circle;
+    if (n > 0) circle = Circle(at(0), at(std::min(n - 1, 1)));
+    for (int i = 2; i < n; i++)
+        if (!circle.holds(at(i))) circle = circleThrough(i, at);
+    return circle;
+}
+
 }  // namespace
 
 template <class P>
@@ -159,11 +172,35 @@ template void findSecondPoint(const Point*, int, Point2f&, float&);
 void minEnclosingCircle(InputArray array, Point2f& center, float& radius) {
     const PointList points(array.getMat(), __func__, "count >= 0 && (depth == KX_32F || depth == KX_32S)");
     const int n = points.size();
-    const auto at = [&](int i) { return Point2d(points[i]); };
+    std::vector<int> chosen;
     Circle circle;
-    if (n > 0) circle = Circle(at(0), at(std::min(n - 1, 1)));
-    for (int i = 2; i < n; i++)
-        if (!circle.holds(at(i))) circle = circleThrough(i, at);
+    const auto distanceTo = [&](int i) {  // what isn't finite counts nowhere
+        const double d = Circle::length(Point2d(points[i]) - circle.center);
+        return std::isfinite(d) ? d : -1;
+    };
+    // A circle rests on few points: the farthest one outside joins them until there is none.
+    for (;;) {
+        int farthest = 0;
+        double distance = -1;
+        for (int i = 0; i < n; i++) {
+            const double d = distanceTo(i);
+            if (d > distance) {
+                distance = d;
+                farthest = i;
+            }
+        }
+        if (distance < circle.radius) break;
+        chosen.insert(std::lower_bound(chosen.begin(), chosen.end(), farthest), farthest);
+        const Circle next = enclose(points, chosen);
+        if (!(next.radius > circle.radius)) break;
+        circle = next;
+    }
+    // Where more points lie on the circle, the first ones define it.
+    const double near = circle.radius * (1 - 1e-6) - 4 * Circle::margin;
+    chosen.clear();
+    for (int i = 0; i < n && chosen.size() <= kMost; i++)
+        if (distanceTo(i) > near) chosen.push_back(i);
+    if (!chosen.empty() && chosen.size() <= kMost) circle = enclose(points, chosen);
     circle.put(center, radius);
 }
 

@@ -66,10 +66,14 @@ private:
     struct Edge {
         int64 top, bottom;  // rows; the last one is no part of it
         int64 x, slope;     // in the current row, and what each row adds
+
+        bool isLeftOf(const Edge& other) const { return x != other.x ? x < other.x : slope < other.slope; }
     };
+    static void restoreOrder(std::vector<Edge>& edges);
+
     const Canvas& canvas_;
     const int lineType_;
-    std::vector<Edge> edges_;
+    std::vector<Edge> edges_;  // what crosses the image
 };
 
 void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled);  // whole pixels
@@ -85,6 +89,33 @@ inline int countPoints(const Mat& list, const char* function) {
     KX_RequireIn(function, count >= 0, Error::AssertionFailed, "p.checkVector(2, KX_32S) >= 0");
     return count;
 }
+inline bool holdsArrays(InputArray array) {
+    const int kind = array.kind();
+    return kind == _InputArray::STD_VECTOR_VECTOR || kind == _InputArray::STD_VECTOR_MAT ||
+           kind == _InputArray::STD_VECTOR_UMAT || kind == _InputArray::STD_ARRAY_MAT;
+}
+// The lists of an array of arrays, each made when it is asked for. An array of points is one list, and any other one
+// has a list in each row.
+class PointLists {
+public:
+    explicit PointLists(InputArrayOfArrays lists) : lists_(lists) {
+        if (holdsArrays(lists)) {
+            size_ = static_cast<int>(lists.total());
+            return;
+        }
+        own_ = {lists.getMat()};
+        if (own_[0].checkVector(2, KX_32S, false) <= 0) lists.getMatVector(own_);
+        size_ = static_cast<int>(own_.size());
+    }
+
+    int size() const { return size_; }
+    Mat operator[](int i) const { return own_.empty() ? lists_.getMat(i) : own_[i]; }
+
+private:
+    InputArrayOfArrays lists_;
+    std::vector<Mat> own_;
+    int size_;
+};
 inline bool areGiven(const Point* const* pts, const int* npts, int count) {
     if (!pts || !npts || count < 0) return false;
     for (int i = 0; i < count; i++)

@@ -1,5 +1,6 @@
 // Contours, alone or with what lies inside of them.
 #include <climits>
+#include <unordered_set>
 
 #include "imgproc/src/drawing/canvas.hpp"
 
@@ -13,9 +14,8 @@ void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thic
 void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int contourIdx, const Scalar& color,
                   int thickness, int lineType, InputArray _hierarchy, int maxLevel, Point offset) {
     const Mat image = _image.getMat(), hierarchy = _hierarchy.getMat();
-    std::vector<Mat> contours;
-    _contours.getMatVector(contours);
-    const int count = static_cast<int>(contours.size());
+    const PointLists contours(_contours);
+    const int count = contours.size();
     if (count == 0) return;
     const bool single = contourIdx >= 0, nested = !hierarchy.empty() && maxLevel != 0;
     KX_Check(contourIdx < count, "0 <= contourIdx && contourIdx < (int)last");
@@ -38,28 +38,29 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
         int64 depth;
     };
     std::vector<Place> waiting = {{single ? contourIdx : 0, 0}};
-    std::vector<bool> visited(count);
+    std::unordered_set<int> visited;  // the work is in what is drawn, not in how many there are
     std::vector<int> chosen;
     while (!waiting.empty()) {
         const auto [i, depth] = waiting.back();
         waiting.pop_back();
         if (i < 0) continue;
-        KX_Require(!visited[i], Error::BadArgument, "The hierarchy leads to a contour twice");
-        visited[i] = true;
+        KX_Require(visited.insert(i).second, Error::BadArgument, "The hierarchy leads to a contour twice");
         chosen.push_back(i);
         if (depth > 0 || (!single && level > 0)) waiting.push_back({link(i, Next), depth});
         if (nested && depth < deepest) waiting.push_back({link(i, FirstChild), depth + 1});
     }
     for (const int i : chosen) {
-        KX_RequireIn("kxDrawContours", !contours[i].empty(), Error::AssertionFailed, "reader.ptr != NULL");
-        KX_Check(contours[i].checkVector(2, KX_32S) > 0, "npoints > 0");
+        const Mat contour = contours[i];
+        KX_RequireIn("kxDrawContours", !contour.empty(), Error::AssertionFailed, "reader.ptr != NULL");
+        KX_Check(contour.checkVector(2, KX_32S) > 0, "npoints > 0");
     }
 
     const Canvas canvas(image, color);
     lineType = fittingLineType(lineType, image);
     PolygonFill polygons(canvas, lineType);
     for (const int i : chosen) {
-        std::vector<Point2l> points = widened(contours[i].ptr<Point>(), contours[i].checkVector(2, KX_32S));
+        const Mat contour = contours[i];
+        std::vector<Point2l> points = widened(contour.ptr<Point>(), contour.checkVector(2, KX_32S));
         for (Point2l& p : points) p = p + Point2l(offset);
         points.push_back(points[0]);  // also when filled: a smooth outline has a dot there
         if (thickness >= 0)

@@ -145,7 +145,7 @@ void drawStroke(const Canvas& canvas, Point2l p1, Point2l p2, int thickness, int
 
     const double dx = double(p1.x - p2.x) / kPixel, dy = double(p2.y - p1.y) / kPixel, square = dx * dx + dy * dy;
     if (square > DBL_EPSILON) {
-        const double r = double((thickness + (thickness & 1)) * kHalfPixel) / std::sqrt(square);
+        const double r = double((int64(thickness) + (thickness & 1)) * kHalfPixel) / std::sqrt(square);
         const Point2l side(kxRound(dy * r), kxRound(dx * r));
         const Point2l corners[] = {p1 + side, p1 - side, p2 - side, p2 + side};
         fillConvexPolygon(canvas, corners, lineType, XY_SHIFT);

@@ -86,38 +86,49 @@ void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) 
             drawConnectedLine(canvas_, {column(from.x), from.y}, {column(to.x), to.y}, lineType_);
         else
             drawSmoothLine(canvas_, {from.x, from.y * kPixel}, {to.x, to.y * kPixel});
-        if (from.y != to.y) {
-            const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
-            edges_.push_back({top.y, bottom.y, top.x, (to.x - from.x) / (to.y - from.y)});
+        const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
+        if (top.y != bottom.y && bottom.y > 0 && top.y < canvas_.height()) {
+            const int64 slope = (to.x - from.x) / (to.y - from.y), above = std::max<int64>(-top.y, 0);
+            edges_.push_back({top.y + above, bottom.y, top.x + slope * above, slope});
         }
         from = to;
     }
 }
 
+// As a rule, few edges cross between two rows.
+void PolygonFill::restoreOrder(std::vector<Edge>& edges) {
+    size_t crossings = 0;
+    for (size_t i = 1; i < edges.size(); i++)
+        for (size_t k = i; k > 0 && edges[k].x < edges[k - 1].x; k--) {
+            std::swap(edges[k], edges[k - 1]);
+            if (++crossings > 8 * edges.size())
+                return std::sort(edges.begin(), edges.end(), [](auto& a, auto& b) { return a.isLeftOf(b); });
+        }
+}
+
 void PolygonFill::fill() {
-    std::sort(edges_.begin(), edges_.end(), [](const Edge& a, const Edge& b) { return a.top < b.top; });
-    std::vector<Edge> active;  // that cross the row, from left to right
-    size_t waiting = 0;
-    for (int64 y = edges_.empty() ? 0 : edges_[0].top; y < canvas_.height();) {
+    const auto isLeft = [](const Edge& a, const Edge& b) { return a.isLeftOf(b); };
+    std::sort(edges_.begin(), edges_.end(),
+              [](const Edge& a, const Edge& b) { return a.top != b.top ? a.top < b.top : a.isLeftOf(b); });
+    std::vector<Edge> active, merged;  // that cross the row, from left to right
+    auto waiting = edges_.begin();
+    for (int64 y = 0; y < canvas_.height(); y++) {
         std::erase_if(active, [y](const Edge& e) { return e.bottom <= y; });
-        for (; waiting < edges_.size() && edges_[waiting].top == y; waiting++) active.push_back(edges_[waiting]);
         if (active.empty()) {
-            if (waiting == edges_.size()) break;
-            y = edges_[waiting].top;
-            continue;
+            if (waiting == edges_.end()) break;
+            y = waiting->top;
         }
-        int64 next = y + 1;
-        if (y >= 0) {
-            for (size_t i = 1; i < active.size(); i++)  // mostly in order already
-                for (size_t k = i; k > 0 && active[k].x < active[k - 1].x; k--) std::swap(active[k], active[k - 1]);
-            for (size_t i = 0; i + 1 < active.size(); i += 2)
-                canvas_.fill(y, (active[i].x + kPixel - 1) >> XY_SHIFT, active[i + 1].x >> XY_SHIFT);
-        } else {
-            next = waiting < edges_.size() ? std::min<int64>(edges_[waiting].top, 0) : 0;
-            for (const Edge& e : active) next = std::min(next, e.bottom);
+        const auto begin = waiting;
+        while (waiting != edges_.end() && waiting->top == y) ++waiting;
+        if (waiting != begin) {
+            merged.resize(active.size() + (waiting - begin));
+            std::merge(active.begin(), active.end(), begin, waiting, merged.begin(), isLeft);
+            active.swap(merged);
         }
-        for (Edge& e : active) e.x += e.slope * (next - y);
-        y = next;
+        for (size_t i = 0; i + 1 < active.size(); i += 2)
+            canvas_.fill(y, (active[i].x + kPixel - 1) >> XY_SHIFT, active[i + 1].x >> XY_SHIFT);
+        for (Edge& e : active) e.x += e.slope;
+        restoreOrder(active);
     }
 }
 
@@ -149,15 +160,16 @@ void fillPoly(InputOutputArray _img, const Point* const* pts, const int* npts, i
 
 void fillPoly(InputOutputArray img, InputArrayOfArrays _pts, const Scalar& color, int lineType, int shift,
               Point offset) {
-    std::vector<Mat> lists;
-    _pts.getMatVector(lists);
+    const PointLists lists(_pts);
+    std::vector<Mat> mats;  // keep what the pointers lead to
     std::vector<const Point*> pts;
     std::vector<int> npts;
-    for (const Mat& list : lists) {
-        npts.push_back(countPoints(list, __func__));
-        pts.push_back(list.ptr<Point>());
+    for (int i = 0; i < lists.size(); i++) {
+        mats.push_back(lists[i]);
+        npts.push_back(countPoints(mats[i], __func__));
+        pts.push_back(mats[i].ptr<Point>());
     }
-    if (!lists.empty())
+    if (!pts.empty())
         fillPoly(img, pts.data(), npts.data(), static_cast<int>(pts.size()), color, lineType, shift, offset);
 }
 

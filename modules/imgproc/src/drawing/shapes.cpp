@@ -110,9 +110,7 @@ void polylines(InputOutputArray _img, const Point* const* pts, const int* npts, 
 void polylines(InputOutputArray img, InputArrayOfArrays _pts, bool isClosed, const Scalar& color, int thickness,
                int lineType, int shift) {
     std::vector<Mat> lists;
-    const int kind = _pts.kind();
-    if (kind == _InputArray::STD_VECTOR_VECTOR || kind == _InputArray::STD_VECTOR_MAT ||
-        kind == _InputArray::STD_VECTOR_UMAT || kind == _InputArray::STD_ARRAY_MAT)
+    if (holdsArrays(_pts))
         _pts.getMatVector(lists);
     else
         lists.push_back(_pts.getMat());
