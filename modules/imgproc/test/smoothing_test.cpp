@@ -187,6 +187,25 @@ TEST(BoxFilter, RoundsAndHoldsLargeSums) {
     EXPECT_EQ(dst.at<double>(1, 1), 90000. * 65535);
 }
 
+// Only windows that contain a value which isn't finite, or swallows all others, may notice it.
+TEST(BoxFilter, ForgetsWhatHasLeftTheWindow) {
+    for (int type : {KX_32FC1, KX_32FC3, KX_64FC(5)})
+        for (double value : {double(NAN), double(INFINITY), 1e13, 1e20, -3e38})
+            for (int size : {1, 3, 4, 7})
+                for (const auto filter : {boxFilter, sqrBoxFilter}) {
+                    Mat image(30, 40, type), clean, dst;
+                    RNG(1).fill(image, RNG::UNIFORM, 0, 1);
+                    filter(image, clean, KX_64F, Size(size, size), Point(0, 0), true, BORDER_REPLICATE);
+                    image.reshape(1).col(20 * image.channels()).rowRange(9, 11) = value;
+                    filter(image, dst, KX_64F, Size(size, size), Point(0, 0), true, BORDER_REPLICATE);
+                    const Rect windows(21 - size, 10 - size, size, size + 1);
+                    EXPECT_FALSE(std::abs(*dst.ptr<double>(10, 20)) < 1e9);
+                    clean(windows).copyTo(dst(windows));
+                    EXPECT_TRUE(checkRange(dst) && norm(dst, clean, NORM_INF) < 1e-4)
+                        << typeToString(type) << ' ' << value << ' ' << size;
+                }
+}
+
 TEST(GaussianBlur, FollowsItsSigmas) {
     EXPECT_TRUE(same(getGaussianKernel(3, 0, KX_32F), Mat_<float>{{0.25}, {0.5}, {0.25}}));
     const Mat kernel = getGaussianKernel(9);
@@ -214,6 +233,9 @@ TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
     const auto blurs = {
         +[](const Mat& src, Mat& dst, int border) { blur(src, dst, Size(9, 5), Point(-1, -1), border); },
         +[](const Mat& src, Mat& dst, int border) { blur(src, dst, Size(40, 9), Point(0, 0), border); },
+        +[](const Mat& src, Mat& dst, int border) {
+            sqrBoxFilter(src, dst, KX_32F, Size(1, 3), Point(-1, -1), true, border);
+        },
         +[](const Mat& src, Mat& dst, int border) { GaussianBlur(src, dst, Size(5, 7), 0, 0, border); },
         +[](const Mat& src, Mat& dst, int border) { bilateralFilter(src, dst, 7, 40, 3, border); }};
     for (const auto f : blurs) {
@@ -221,6 +243,8 @@ TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
         f(image, whole, BORDER_REFLECT);
         f(image(place), dst, BORDER_REFLECT);
         EXPECT_LE(norm(whole(place), dst, NORM_INF), 1);  // bytes are blurred more exactly in a whole image
+        f(image.row(9), dst, BORDER_REFLECT);
+        EXPECT_LE(norm(whole.row(9), dst, NORM_INF), 1);
         f(image(place).clone(), whole, BORDER_REFLECT);
         f(image(place), dst, BORDER_REFLECT | BORDER_ISOLATED);
         EXPECT_TRUE(same(whole, dst));

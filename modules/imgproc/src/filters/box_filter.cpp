@@ -68,7 +68,8 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     const int cn = src.channels();
     if (ddepth < 0) ddepth = src.depth() < KX_32F ? KX_32F : KX_64F;
     const int type = KX_MAKETYPE(ddepth, cn);
-    if (normalize && borderType != BORDER_CONSTANT) ksize = withinImage(ksize, src);
+    const bool alone = (borderType & BORDER_ISOLATED) || !src.isSubmatrix();
+    if (normalize && borderType != BORDER_CONSTANT && alone) ksize = withinImage(ksize, src);
     const int64 area = areaOf(ksize);
     const bool fits = area <= INT_MAX / (255 * 255) || KX_MAT_DEPTH(ddepth) == KX_32S;
     const int sumType = KX_MAKETYPE(src.depth() == KX_8U && fits ? KX_32S : KX_64F, cn);

@@ -2,8 +2,13 @@
 //
 // A running sum takes in a new value and drops an old one, so that its cost doesn't depend on the size. Sums of
 // integers wrap. Those of floating-point values depend on their order, which is fixed: three and five neighbours are
-// added directly, other numbers of them by a running sum.
+// added directly, other numbers of them by a running sum. Where a value has left that isn't finite, or so large that it
+// has swallowed the others, the sum is made afresh.
 #include "imgproc/src/filters/box_sums.hpp"
+
+#include <bit>
+#include <cfloat>
+#include <cmath>
 
 #include "core/src/numbers/row_walk.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -27,6 +32,50 @@ constexpr T minus(T a, T b) {
     else
         return static_cast<T>(a - b);
 }
+
+// ---- Values to forget ----
+
+constexpr double kHuge = 0x1p40;
+
+// Whether one of many values is huge or not finite. Integers never are.
+template <class T>
+struct HugeValues {
+    explicit HugeValues(double limit) {
+        if constexpr (std::is_floating_point_v<T>) rest = top - std::bit_cast<Bits>(static_cast<T>(limit));
+    }
+    void add(T value) {
+        if constexpr (std::is_floating_point_v<T>) bits |= (std::bit_cast<Bits>(value) & (top - 1)) + rest;
+    }
+    explicit operator bool() const { return bits & top; }
+
+private:
+    using Bits = std::conditional_t<sizeof(T) == 8, uint64_t, uint32_t>;
+    static constexpr Bits top = Bits(1) << (8 * sizeof(Bits) - 1);
+    Bits rest = 0;  // from the limit to the highest bit
+    Bits bits = 0;
+};
+
+// What a running sum has seen since it was last made afresh.
+class SumHistory {
+public:
+    void enter(double value) { infinite_ += !std::isfinite(value); }
+
+    // Whether `sum`, which `value` has just left, must be made afresh.
+    bool leave(double value, double sum) {
+        if (std::isfinite(value))
+            largest_ = std::max(largest_, std::abs(value));
+        else
+            infinite_--;
+        const bool isLost = !std::isfinite(sum) || (largest_ >= kHuge && std::abs(sum) < largest_ * 0x1p-29);
+        if (infinite_ > 0 || !isLost) return false;
+        largest_ = 0;
+        return true;
+    }
+
+private:
+    int infinite_ = 0;    // values in the sum
+    double largest_ = 0;  // that has left
+};
 
 // ---- Rows ----
 
@@ -54,6 +103,42 @@ void addUpPixels(T* d, int n, int cn) {
     }
 }
 
+// Sums of `ksize` neighbours. add(i, sum) is `sum` with what value i of the row adds, which is huge from `limit` on.
+template <class S, class T, class Add>
+void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, Add add) {
+    const int enters = ksize * cn;
+    const auto sumFrom = [=](int i) {
+        T sum = 0;
+        for (int k = 0; k < ksize; k++) sum = add(i + k * cn, sum);
+        return sum;
+    };
+    const auto change = [=](int i) {
+        const T leaves = add(i, T(0));
+        return add(i + enters, std::is_integral_v<T> ? minus(T(0), leaves) : static_cast<T>(-leaves));
+    };
+    for (int c = 0; c < cn; c++) d[c] = sumFrom(c);
+    HugeValues<S> huge(limit);
+    for (int i = 0; i < enters; i++) huge.add(s[i]);
+    KX_INDEPENDENT
+    for (int i = 0; i < n - cn; i++) {
+        d[i + cn] = change(i);
+        huge.add(s[i + enters]);
+    }
+    addUpPixels(d, n, cn);
+    if constexpr (std::is_floating_point_v<S>) {
+        if (!huge) return;
+        for (int c = 0; c < cn; c++) {
+            SumHistory history;
+            for (int k = 0; k < ksize; k++) history.enter(add(c + k * cn, 0));
+            for (int i = c; i < n - cn; i += cn) {
+                history.enter(add(i + enters, 0));
+                d[i + cn] = d[i] + change(i);
+                if (history.leave(add(i, 0), d[i + cn])) d[i + cn] = sumFrom(i + cn);
+            }
+        }
+    }
+}
+
 template <class S, class T>
 class RowSum : public BaseRowFilter {
 public:
@@ -75,14 +160,7 @@ public:
                 d[i] = plus(plus(three, at(i + 3 * cn)), at(i + 4 * cn));
             });
         } else {
-            for (int c = 0; c < cn; c++) {
-                T sum = 0;
-                for (int k = 0; k < ksize; k++) sum = plus(sum, at(k * cn + c));
-                d[c] = sum;
-            }
-            const int enters = ksize * cn;
-            forValues(0, n - cn, [=](int i) { d[i + cn] = minus(at(i + enters), at(i)); });
-            addUpPixels(d, n, cn);
+            sumRow(s, d, n, cn, ksize, kHuge, [=](int i, T sum) { return plus(sum, at(i)); });
         }
     }
 };
@@ -99,21 +177,13 @@ public:
     void operator()(const uchar* src, uchar* dst, int width, int cn) override {
         const S* const s = reinterpret_cast<const S*>(src);
         T* const d = reinterpret_cast<T*>(dst);
-        const int n = width * cn, enters = ksize * cn;
-        const auto at = [=](int i) { return static_cast<T>(s[i]); };
-        const auto addSquare = [](T v, T sum) {
+        sumRow(s, d, width * cn, cn, ksize, std::sqrt(kHuge), [=](int i, T sum) {
+            const T v = static_cast<T>(s[i]);
             if constexpr (std::is_integral_v<T>)
                 return plus(v * v, sum);
             else
                 return std::fma(v, v, sum);
-        };
-        for (int c = 0; c < cn; c++) {
-            T sum = 0;
-            for (int k = 0; k < ksize; k++) sum = addSquare(at(k * cn + c), sum);
-            d[c] = sum;
-        }
-        forValues(0, n - cn, [=](int i) { d[i + cn] = addSquare(at(i + enters), -(at(i) * at(i))); });
-        addUpPixels(d, n, cn);
+        });
     }
 };
 
@@ -138,6 +208,8 @@ public:
         const auto row = [](const uchar* p) { return reinterpret_cast<const T*>(p); };
         if (sumCount_ == 0) {
             std::fill(sums_.begin(), sums_.end(), T());
+            histories_.clear();
+            rowCount_ = 0;
             for (; sumCount_ < ksize - 1; sumCount_++) {
                 const T* const in = row(src[sumCount_]);
                 forValues(0, width, [=](int i) { sums[i] = plus(sums[i], in[i]); });
@@ -145,8 +217,14 @@ public:
         } else {
             KX_Assert(sumCount_ == ksize - 1);
         }
-        for (int r = 0; r < count; r++, dst += dstStep)
-            writeRow(row(src[ksize - 1 + r]), row(src[r]), reinterpret_cast<D*>(dst), width);
+        for (int r = 0; r < count; r++, dst += dstStep, rowCount_++) {
+            const T* const in = row(src[ksize - 1 + r]);
+            // Every value is in one of these sums, so that it is noticed before it leaves.
+            if (std::is_floating_point_v<T> && rowCount_ % ksize == 0 && histories_.empty() && isHuge(in))
+                remember(src + r);
+            writeRow(in, row(src[r]), reinterpret_cast<D*>(dst), width);
+            if (!histories_.empty()) forget(src + r);
+        }
     }
 
 private:
@@ -176,10 +254,35 @@ private:
         }
     }
 
+    // Whether one of the sums is, with the row that enters.
+    bool isHuge(const T* in) const {
+        HugeValues<T> huge(kHuge);
+        for (size_t i = 0; i < sums_.size(); i++) huge.add(plus(sums_[i], in[i]));
+        return bool(huge);
+    }
+
+    // `rows` are those under the kernel: the last one enters the sums, then the first one leaves them.
+    static T at(const uchar** rows, int y, size_t i) { return reinterpret_cast<const T*>(rows[y])[i]; }
+    void remember(const uchar** rows) {
+        histories_.resize(sums_.size());
+        for (int y = 0; y < ksize - 1; y++)
+            for (size_t i = 0; i < sums_.size(); i++) histories_[i].enter(at(rows, y, i));
+    }
+    void forget(const uchar** rows) {
+        for (size_t i = 0; i < sums_.size(); i++) {
+            histories_[i].enter(at(rows, ksize - 1, i));
+            if (!histories_[i].leave(at(rows, 0, i), sums_[i])) continue;
+            sums_[i] = 0;
+            for (int y = 1; y < ksize; y++) sums_[i] = plus(sums_[i], at(rows, y, i));
+        }
+    }
+
     const double scale_;
     const FixedMean mean_;
     int sumCount_ = 0;  // rows in the sums: none, or all under the kernel but the last
+    int rowCount_ = 0;  // written since then
     std::vector<T> sums_;
+    std::vector<SumHistory> histories_;  // of the sums, once one of them was huge
 };
 
 // ---- Factories ----
