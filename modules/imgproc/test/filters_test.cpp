@@ -108,6 +108,24 @@ TEST(Filters, LargeKernels) {
         }
 }
 
+// Transforms would spread such values over the whole image.
+TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
+    for (double value : {double(NAN), double(INFINITY), 1e20})
+        for (const int border : borders) {
+            Mat whole = image(Size(40, 21), KX_32FC3), dst;
+            const Mat kernel(8, 7, KX_32F, Scalar(0.02));
+            const Rect place(3, 1, 30, 18), touched(2, 2, 7, 8);
+            Mat sums = correlation(whole, place, kernel, Point(3, 4), 10, border);
+            whole(Rect(8, 6, 1, 1)).setTo(Scalar::all(value));
+            filter2D(whole(place), dst, -1, kernel, Point(-1, -1), 10, border);
+            EXPECT_FALSE(std::abs(*dst.ptr<float>(5, 5)) < 1e9);
+            dst(touched).setTo(Scalar());
+            sums(touched).setTo(Scalar());
+            EXPECT_TRUE(checkRange(dst));
+            EXPECT_TRUE(near(dst, sums, 1e-3)) << value << ' ' << border;
+        }
+}
+
 TEST(Filters, Derivatives) {
     const Mat bytes = image(Size(50, 30), KX_8UC1);
     for (int ksize : {-1, 1, 3, 5, 7, 15})
