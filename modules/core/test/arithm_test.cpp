@@ -301,6 +301,39 @@ TEST(Arithm, ScalarOperands) {
 
 // Many bytes beside a scalar take another way than few do. Every block has the results that it has by itself, down to
 // the rounding of halves in a last one of a few values.
+// Sums beyond the integers saturate on their way to another type, whatever the operands are.
+TEST(Arithm, SumsOfAnySizeSaturate) {
+    constexpr double values[] = {INT_MIN, INT_MAX, 3e9, -3e9, 100, -7, 0};
+    constexpr int n = static_cast<int>(std::size(values));
+    const auto row = [](int depth, double v) {
+        Mat m;
+        Mat(1, 11, KX_64F, Scalar(v)).convertTo(m, depth);
+        return m;
+    };
+    for (int d1 = KX_8U; d1 <= KX_64F; d1++)
+        for (int d2 = KX_8U; d2 <= KX_64F; d2++)
+            for (int k = 0; k < n * n; k++) {
+                const Mat a = row(d1, values[k / n]), b = row(d2, values[k % n]);
+                const double v = Mat_<double>(a)(0), w = Mat_<double>(b)(0);
+                for (const int depth : {KX_8U, KX_16S, KX_32S}) {
+                    // 32-bit integers wrap among themselves, and floats are added as such.
+                    if (depth == KX_32S && (std::max(d1, d2) <= KX_32S || (d1 == KX_32F && d2 == KX_32F))) continue;
+                    const auto check = [&](const char* name, const Mat& result, double exact) {
+                        EXPECT_TRUE(same(result, row(depth, exact)))
+                            << name << " of " << a << " and " << b << ": " << result;
+                    };
+                    Mat sum, difference;
+                    const Mat distance(1, 11, depth);
+                    add(a, b, sum, noArray(), depth);
+                    check("sum", sum, v + w);
+                    subtract(a, b, difference, noArray(), depth);
+                    check("difference", difference, v - w);
+                    absdiff(a, b, distance);
+                    check("distance", distance, std::abs(v - w));
+                }
+            }
+}
+
 TEST(Arithm, ManyBytesAndAScalar) {
     const struct {
         const char* name;

@@ -1,6 +1,7 @@
 #include "kestrix2/core/hal/convert.hpp"
 
 #include <cmath>
+#include <functional>
 #include <random>
 
 #include "core/src/copying/kernels.hpp"
@@ -179,6 +180,36 @@ TEST(ConvertTo, ChoosesTheTypeAndKeepsTheShape) {
 
     Mat().convertTo(dst, KX_8U, 2);
     EXPECT_TRUE(dst.empty());
+}
+
+// Of times in seconds only the last digits are left. Whatever takes them off must not round the times first.
+TEST(ConvertTo, TakesALargeOffsetOffExactly) {
+    constexpr double start = 1.7e9;
+    for (const int depth : {KX_32S, KX_64F}) {
+        Mat times(1, 256, depth), starts(1, 256, depth, Scalar(start)), bytes, want(1, 256, KX_8U);
+        for (int i = 0; i < 256; i++) {
+            write(depth, times.data + i * times.elemSize(), start + i);
+            want.at<uchar>(i) = static_cast<uchar>(i);
+        }
+        const std::function<void()> ways[] = {
+            [&] { times.convertTo(bytes, KX_8U, 1, -start); },
+            [&] { times.convertTo(bytes, KX_32F, 1 / 1024., -start / 1024); },
+            [&] { convertScaleAbs(times, bytes, -1, start); },
+            [&] { normalize(times, bytes, 0, 255, NORM_MINMAX, KX_8U); },
+            [&] { normalize(times, bytes, 0, 0.25, NORM_MINMAX, KX_32F); },
+            [&] { addWeighted(times, 2, starts, -2, 0, bytes, KX_16S); },
+            [&] { addWeighted(times, 0.5, starts, -0.5, 0, bytes, KX_32F); },
+            [&] { subtract(times, starts, bytes, noArray(), KX_32F); },
+            [&] { subtract(times, start, bytes, noArray(), KX_32F); },
+            [&] { bytes = Mat_<uchar>(times - starts); },
+        };
+        for (const auto& way : ways) {
+            way();
+            Mat scaled;
+            normalize(bytes, scaled, 0, 255, NORM_MINMAX, KX_8U);
+            EXPECT_EQ(differences(scaled, want), 0) << names[depth] << ", way " << &way - ways;
+        }
+    }
 }
 
 TEST(ConvertTo, SharedMemory) {

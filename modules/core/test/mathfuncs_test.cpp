@@ -91,7 +91,7 @@ const MathCase mathCases[] = {
      -9,
      9,
      {0.01, 0.01},
-     {0x9b86ca563c16498e, 0x205448923c0bb551}},
+     {0x1e195fd17fbb4a6f, 0xb5e76014c551e65e}},
     {"cartToPolar",
      [](const Mat& a, const Mat& b, Mat* out) { cartToPolar(a, b, out[0], out[1], true); },
      2,
@@ -99,7 +99,7 @@ const MathCase mathCases[] = {
      -9,
      9,
      {0.01, 0.01},
-     {0xe481c688ff18e053, 0x1fda08f3c2c227e1}},
+     {0xd3ad319dc26d3925, 0xb4c9dfb0d8323caf}},
     {"polarToCart",
      [](const Mat& a, const Mat& b, Mat* out) { polarToCart(a, b, out[0], out[1]); },
      2,
@@ -211,6 +211,16 @@ TEST(MathFuncs, GiveTheKnownValues) {
         {0, 0, 0},         {-0.f, -0.f, 0},    {0, -1, 180},        {-1, 0, 270},         {1, 0, 90},
         {-1e-10f, 1, 360}, {1, 1, 44.990456f}, {1, -1, 135.00955f}, {-1, -1, 224.99045f}, {Inf, 1, 90}};
     for (const auto& [y, x, angle] : angles) EXPECT_EQ(angle, fastAtan2(y, x)) << y << ", " << x;
+    for (double length : {1e-300, 1e-42, 1e-17, 1e-9, 1e30, 1e39, 1e308}) {  // which must not change the angle
+        const Mat x = Mat_<double>{{1, length, 0}}, y = Mat_<double>{{1, -length, 0}};
+        Mat polar, angle;
+        phase(x, y, angle, true);
+        EXPECT_NEAR(angle.at<double>(1), 315, 0.01) << length;
+        EXPECT_EQ(angle.at<double>(2), 0);
+        if (length < 1e-45 || length > 1e38) continue;  // no float
+        cartToPolar(Mat_<float>(x), Mat_<float>(y), polar, angle, true);
+        EXPECT_NEAR(angle.at<float>(1), 315, 0.01) << length;
+    }
 
     const float roots[][2] = {{8, 2}, {27, 3}, {-27, -3}, {1000, 10}, {2, 1.2599211f}, {0, 0}};
     for (const auto& [v, root] : roots) EXPECT_EQ(root, cubeRoot(v));

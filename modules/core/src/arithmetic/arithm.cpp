@@ -26,15 +26,31 @@ struct Operation {
     bool scalar = false;   // the second operand is one,
     bool swapped = false;  // and stood first
     bool grouped = false;  // what becomes of a value depends on its place in groups of up to 4
+    bool whole = false;    // floating-point operands are rounded to whole numbers, though the kernel reads doubles
 };
+
+// Rounds as the conversion to an integer does, but keeps numbers of any size.
+template <class T>
+void readWhole(const uchar* src, size_t, const uchar*, size_t, uchar* dst, size_t, int width, int, void*) {
+    const T* const s = reinterpret_cast<const T*>(src);
+    double* const d = reinterpret_cast<double*>(dst);
+    const bool awayFromZero = std::is_same_v<T, double> && width >= 8;
+    for (int i = 0; i < width; i++) {
+        const double v = s[i] == s[i] ? s[i] : 0;
+        d[i] = awayFromZero ? std::round(v) : std::rint(v);
+    }
+}
 
 // Block by block. An empty mask selects everything.
 void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
     const int cn = KX_MAT_CN(op.type);
-    const size_t wsz = KX_ELEM_SIZE(op.type), length = std::min(blockLength(wsz), src1.total());
+    const size_t wsz = KX_ELEM_SIZE(op.type);
+    const size_t length = std::min(blockLength(op.whole ? wsz / 2 : wsz), src1.total());  // whole: as for integers
     Scratch<3> work(std::max<size_t>(length, 1) * wsz);
 
-    const auto converter = [](int from, int to) {
+    const auto converter = [&op](int from, int to) {
+        if (op.whole && KX_MAT_DEPTH(from) == KX_32F) return BinaryFunc(readWhole<float>);
+        if (op.whole && KX_MAT_DEPTH(from) == KX_64F) return BinaryFunc(readWhole<double>);
         return KX_MAT_DEPTH(from) == KX_MAT_DEPTH(to) ? nullptr : getConvertFunc(from, to);
     };
     const auto convert = [cn](BinaryFunc f, uchar* from, uchar* to, int n) {
@@ -43,11 +59,13 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
         return to;
     };
     const BinaryFunc read1 = converter(src1.type(), op.type), read2 = converter(src2.type(), op.type);
-    const BinaryFunc write = converter(op.result, dst.type());
+    const BinaryFunc write = KX_MAT_DEPTH(op.result) == dst.depth() ? nullptr : getConvertFunc(op.result, dst.type());
     const bool masked = !mask.empty();
     size_t esz = dst.elemSize();
     const BinaryFunc copyMask = masked ? getCopyMaskFunc(esz) : nullptr;
     if (op.scalar) convertAndUnrollScalar(src2, op.type, work[1], length);
+    if (op.scalar && op.whole)  // as in a short row, halves to the even number
+        for (double *v = reinterpret_cast<double*>(work[1]), *end = v + length * cn; v < end; v++) *v = std::rint(*v);
 
     // Between an array and a scalar of the kernel's own type, one call serves many blocks, each being a row.
     const bool together = op.scalar && !masked && !read1 && !write;
@@ -209,9 +227,38 @@ int workDepth(int d1, int d2, int dd, bool muldiv) {
     return dd <= KX_32S && std::min(d1, d2) <= KX_32S ? KX_32S : std::max({d1, d2, dd});
 }
 
-// Whether one of the first n values is so large that its sum with a value of the array need not fit an int.
-bool leaveInt(const double* v, int n, int arrayDepth) {
-    const double most = arrayDepth == KX_32S ? INT_MAX : INT_MAX - USHRT_MAX;
+// The depths that a kernel reads and writes.
+struct Way {
+    int type, result;
+    BinaryFunc kernel;
+    bool whole = false;  // see Operation
+};
+
+// Sums must neither wrap before they become another type nor, where 32-bit integers take part, be rounded by floats.
+// `d1` is the depth of an array, `d2` that of another one or of a scalar.
+Way chooseWay(const KernelTable& table, int d1, int d2, int dd, bool arrays, bool muldiv) {
+    const int work = workDepth(d1, d2, dd, muldiv);
+    const Way usual = {work, work, table[work]}, inDoubles = {KX_64F, KX_64F, table[KX_64F]};
+    const Way toIntegers = {KX_32S, KX_32S, table.toIntegers}, toFloats = {KX_32S, KX_32F, table.toFloats};
+    if (!table.toIntegers || work > KX_32F || (d1 == d2 && d2 == dd)) return usual;
+
+    const auto [lower, higher] = std::minmax(d1, d2);
+    if (muldiv) {
+        if (higher <= KX_32S) return dd == KX_32S ? toIntegers : higher == KX_32S ? toFloats : usual;
+        if (dd == KX_32S || (dd < KX_32S && lower == KX_32S)) return {KX_64F, KX_32S, table.fromDoubles};
+        return lower == KX_32S ? inDoubles : usual;
+    }
+    if (higher <= KX_32S) return higher < KX_32S || dd == KX_32S ? usual : dd < KX_32S ? toIntegers : toFloats;
+    if (work == KX_32F) return arrays && lower == KX_32S ? inDoubles : usual;
+    if ((arrays || d1 > KX_32S) && higher != KX_16F && (lower == KX_32S || dd == KX_32S))
+        return {KX_64F, KX_64F, table[KX_64F], true};
+    return dd < KX_32S ? toIntegers : usual;
+}
+
+// Whether one of the first n values of a scalar is so large that its sum with a value of the array needn't fit an int,
+// or that a float can't hold it.
+bool isTooLarge(const double* v, int n, int arrayDepth, int work) {
+    const double most = work == KX_32F ? (1 << 24) - 1 : arrayDepth == KX_32S ? INT_MAX : INT_MAX - USHRT_MAX;
     return std::any_of(v, v + n, [=](double x) { return x > most || x < -most - 1; });
 }
 
@@ -239,7 +286,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
 
     bool swapped = false;
     int depth2 = src2.depth();
-    bool isLarge = false;
+    const auto countOfScalar = [&] { return src2.total() == 1 ? 1 : src1.channels(); };
     if (!arrays) {
         swapped = isScalar1();
         KX_Require(swapped || isScalar2(), Error::UnmatchedSizes,
@@ -248,9 +295,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         if (swapped) std::swap(src1, src2);
         KX_Check(src2.type() == KX_64F && (src2.rows == 1 || src2.rows == 4),
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
-        const int n = src2.total() == 1 ? 1 : src1.channels();
-        depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), n, src1.depth());
-        isLarge = leaveInt(src2.ptr<double>(), n, src1.depth());
+        if (!muldiv) depth2 = depthOfValues(src2.ptr<double>(), countOfScalar(), src1.depth());
     }
 
     const int cn = src1.channels(), depth1 = src1.depth();
@@ -265,17 +310,21 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                    "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
                    "array type must be explicitly specified");
     }
-    int work = workDepth(depth1, depth2, depth, muldiv);
-    if (work == KX_32S && isLarge) work = KX_64F;
-    const int wtype = KX_MAKETYPE(work, cn);
-    const BinaryFunc func = table[work];
+    Way way = chooseWay(table, depth1, depth2, depth, arrays, muldiv);
+    if (!arrays && (way.type == KX_32S || way.type == KX_32F) &&
+        isTooLarge(src2.ptr<double>(), countOfScalar(), depth1, way.type))
+        way = {KX_64F, KX_64F, table[KX_64F]};
+    const BinaryFunc func = way.kernel;
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
     KX_Assert(func != 0);
     KX_RequireIn("init", !arrays || sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
 
     const Mat dst = createMasked(_dst, src1, KX_MAKETYPE(depth, cn), mask, {&src1, &src2});
-    run({func, params, wtype, wtype, cn, !arrays, swapped, work == table.groupedDepth}, src1, src2, dst, mask);
+    const bool grouped = way.type == table.groupedDepth;
+    run({func, params, KX_MAKETYPE(way.type, cn), KX_MAKETYPE(way.result, cn), cn, !arrays, swapped, grouped,
+         way.whole},
+        src1, src2, dst, mask);
 }
 
 // ---- Bits and extrema ----

@@ -82,6 +82,16 @@ inline T subSaturated(T a, T b) {
     return saturate_cast<T>(a - b);
 }
 
+// 32-bit integers wrap, unless their sum goes to another type.
+inline int addSaturated(int a, int b) {
+    const int sum = static_cast<int>(unsigned(a) + unsigned(b));
+    return ((a ^ sum) & (b ^ sum)) < 0 ? (a >> 31) ^ INT_MAX : sum;
+}
+inline int subSaturated(int a, int b) {
+    const int difference = static_cast<int>(unsigned(a) - unsigned(b));
+    return ((a ^ b) & (a ^ difference)) < 0 ? (a >> 31) ^ INT_MAX : difference;
+}
+
 template <class T>
 void add(const Rows<T>& rows) {
     if constexpr (isSmall<T>)
@@ -115,18 +125,22 @@ struct Distance32s {
 };
 
 template <class T>
+inline T absdiffSaturated(T a, T b) {
+    const Unsigned<T> distance = Unsigned<T>(a > b ? a : b) - Unsigned<T>(a > b ? b : a);
+    constexpr Unsigned<T> limit = std::numeric_limits<T>::max();
+    return static_cast<T>(distance < limit ? distance : limit);
+}
+
+template <class T>
 void absdiff(const Rows<T>& rows) {
     if constexpr (std::is_same_v<T, int>) {
         rows.apply(Distance32s());
     } else {
         rows.apply([](T a, T b) -> T {
-            if constexpr (std::is_floating_point_v<T>) {
+            if constexpr (std::is_floating_point_v<T>)
                 return std::abs(a - b);
-            } else {
-                const Unsigned<T> distance = Unsigned<T>(a > b ? a : b) - Unsigned<T>(a > b ? b : a);
-                constexpr Unsigned<T> limit = std::numeric_limits<T>::max();
-                return static_cast<T>(distance < limit ? distance : limit);
-            }
+            else
+                return absdiffSaturated(a, b);
         });
     }
 }
@@ -240,8 +254,17 @@ inline N of(double x) {
         return simd::splat<N>(static_cast<typename N::Lane>(x));
 }
 
-template <class W, class T, class Op>
-inline void computeVectors(const T* a, const T* b, T* d, const Op& op) {
+// Rounds as if the sums were floats, but for those that a float can't hold.
+KX_SIMD_INLINE void storeAsFloats(int* p, const Doubles& d) {
+    for (int k = 0; k < 4; k++) {
+        const simd::f32x8 v = simd::toFloat(d.low[k], d.high[k]);
+        simd::store(p + 8 * k, simd::select(abs(v) < simd::splat<simd::f32x8>(1 << 23), simd::roundToInt<int>(v),
+                                            simd::roundToInt<Halves::ToEven>(d.low[k], d.high[k])));
+    }
+}
+
+template <class W, int Block, class T, class D, class Op>
+KX_SIMD_INLINE void computeVectors(const T* a, const T* b, D* d, const Op& op) {
     if constexpr (std::is_same_v<W, float>) {
         const Floats x = convert::loadFloats(a), y = convert::loadFloats(b);
         Floats r;
@@ -254,29 +277,33 @@ inline void computeVectors(const T* a, const T* b, T* d, const Op& op) {
             r.low[k] = op(x.low[k], y.low[k]);
             r.high[k] = op(x.high[k], y.high[k]);
         }
-        convert::storeValues<Halves::AwayFromZero>(d, r);
+        if constexpr (Block == 1 && std::is_same_v<D, int>)
+            storeAsFloats(d, r);
+        else
+            convert::storeValues<Halves::AwayFromZero>(d, r);
     }
 }
 
 // Values in blocks get op(a, b), the others op.single(a, b).
-template <class W, int Block, class T, class Op>
-void compute(const Rows<T>& rows, const Op& op) {
+template <class W, int Block, class T, class D, class Op>
+void compute(const Rows<T, D>& rows, const Op& op) {
     constexpr int N = convert::kBlock;
     static_assert(N % Block == 0);
-    rows.each([=](const T* a, const T* b, T* d, int width) {
+    rows.each([=](const T* a, const T* b, D* d, int width) {
         const int n = valuesInBlocks(width, Block);
         int x = 0;
-        for (; x <= n - N; x += N) computeVectors<W>(a + x, b + x, d + x, op);
+        for (; x <= n - N; x += N) computeVectors<W, Block>(a + x, b + x, d + x, op);
         if (x < n) {
-            T restA[N] = {}, restB[N] = {}, restD[N];
+            T restA[N] = {}, restB[N] = {};
+            D restD[N];
             std::copy(a + x, a + n, restA);
             std::copy(b + x, b + n, restB);
-            computeVectors<W>(restA, restB, restD, op);
+            computeVectors<W, Block>(restA, restB, restD, op);
             std::copy(restD, restD + n - x, d + x);
         }
         if constexpr (Block > 1)
             for (int k = 0; k < width - n; k++)
-                d[n + k] = saturate_cast<T>(op.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
+                d[n + k] = saturate_cast<D>(op.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
     });
 }
 
@@ -471,16 +498,45 @@ static void untyped(KX_HAL_ROWS(uchar, uchar), void* params) {
       width, height, params);
 }
 
+// Sums on their way to another type.
+template <int (*f)(int, int)>
+static void toIntegers(KX_HAL_ROWS(int, int), void*) {
+    kernels::Rows<int>{KX_ROWS}.apply([](int a, int b) { return f(a, b); });
+}
+template <auto f>
+static void toFloats(KX_HAL_ROWS(int, float), void*) {
+    kernels::compute<double, 1>(kernels::Rows<int, float>{KX_ROWS}, f);
+}
+template <class T, class D>
+static void addWeightedTo(KX_HAL_ROWS(T, D), void* params) {
+    const double* const w = static_cast<const double*>(params);
+    kernels::compute<double, 1>(kernels::Rows<T, D>{KX_ROWS}, kernels::WeightedSum{w[0], w[1], w[2]});
+}
+
 #define KX_ENTRY(op, suffix, T) untyped<T, T, hal::op##suffix>,
-constinit const KernelTable addKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, add)}};
-constinit const KernelTable subKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, sub)}};
+constinit const KernelTable addKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, add)},
+                                              -1,
+                                              untyped<int, int, toIntegers<kernels::addSaturated>>,
+                                              untyped<int, float, toFloats<[](auto a, auto b) { return a + b; }>>};
+constinit const KernelTable subKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, sub)},
+                                              -1,
+                                              untyped<int, int, toIntegers<kernels::subSaturated>>,
+                                              untyped<int, float, toFloats<[](auto a, auto b) { return a - b; }>>};
 constinit const KernelTable minKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, min)}};
 constinit const KernelTable maxKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, max)}};
-constinit const KernelTable absdiffKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, absdiff)}, KX_32S};
+constinit const KernelTable absdiffKernelTable = {
+    {KX_HAL_EACH_TYPE(KX_ENTRY, absdiff)},
+    KX_32S,
+    untyped<int, int, toIntegers<kernels::absdiffSaturated<int>>>,
+    untyped<int, float, toFloats<[](auto a, auto b) { return abs(a - b); }>>};
 constinit const KernelTable mulKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, mul)}};
 constinit const KernelTable divKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, div)}};
 constinit const KernelTable recipKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, recip)}};
-constinit const KernelTable addWeightedKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)}, KX_64F};
+constinit const KernelTable addWeightedKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)},
+                                                      KX_64F,
+                                                      untyped<int, int, addWeightedTo>,
+                                                      untyped<int, float, addWeightedTo>,
+                                                      untyped<double, int, addWeightedTo>};
 #undef KX_ENTRY
 #define KX_ENTRY(op, suffix, T) untyped<T, uchar, hal::op##suffix>,
 constinit const KernelTable cmpKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, cmp)}};

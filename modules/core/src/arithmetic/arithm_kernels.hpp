@@ -10,6 +10,9 @@ struct KernelTable {
 
     BinaryFunc kernels[KX_DEPTH_MAX];
     int groupedDepth = -1;  // whose kernel rounds a value by its place in groups of up to 4
+
+    // Sums on their way to another type. The first two read 32-bit integers, the last one writes such.
+    BinaryFunc toIntegers = nullptr, toFloats = nullptr, fromDoubles = nullptr;
 };
 
 extern const KernelTable addKernelTable, subKernelTable, absdiffKernelTable, minKernelTable, maxKernelTable;

@@ -113,8 +113,8 @@ void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) cons
     if (ddepth == depth() && !scaled) return copyTo(_dst);
 
     double scale[2] = {alpha, beta};
-    convertArray(scaled ? getConvertScaleFunc(depth(), ddepth) : getConvertFunc(depth(), ddepth), *this, _dst, ddepth,
-                 scale);
+    convertArray(scaled ? chooseScaleFunc(depth(), ddepth, alpha, beta) : getConvertFunc(depth(), ddepth), *this, _dst,
+                 ddepth, scale);
 }
 
 void convertFp16(InputArray _src, OutputArray _dst) {

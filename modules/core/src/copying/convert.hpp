@@ -12,6 +12,13 @@ namespace kx {
 // Runs a conversion kernel over a whole array. `scale` is the kernel's alpha and beta.
 void convertArray(BinaryFunc convert, Mat src, OutputArray dst, int depth, double* scale = nullptr);
 
+// Whether src * alpha + beta may be taken in single precision: not where this rounds large numbers of which the result
+// is the small difference.
+bool suitsFloats(int sdepth, int ddepth, double alpha, double beta);
+
+// The kernel of getConvertScaleFunc, or where single precision doesn't do, one that takes the sum in double precision.
+BinaryFunc chooseScaleFunc(int sdepth, int ddepth, double alpha, double beta);
+
 }  // namespace kx
 
 namespace kx::convert {

@@ -1,7 +1,8 @@
 // Conversion of rows from one depth to another with a scale and a shift: dst = src * alpha + beta, rounded once.
 //
 // The sum is taken in double precision to 64F, from 64F to all but the small integers, and from 32S to 32S; in single
-// precision elsewhere, where alpha, beta and the source are first rounded to it.
+// precision elsewhere, where alpha, beta and the source are first rounded to it. Each of these pairs of depths has an
+// exact kernel too, for numbers that this would spoil.
 #include "core/src/copying/convert.hpp"
 
 #include "core/src/numbers/tables.hpp"
@@ -77,30 +78,55 @@ void scaleRow(const S* src, D* dst, int width, double alpha, double beta) {
     }
 }
 
-template <Sign G, class S, class D>
+template <Sign G, bool Exact, class S, class D>
 void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
                  void* params) {
     const double* scale = static_cast<const double*>(params);
     sstep /= sizeof(S);
     dstep /= sizeof(D);
+    constexpr auto row = Exact ? scaleInDouble<G, Halves::ToEven, S, D> : scaleRow<G, S, D>;
     for (int y = 0; y < height; y++)
-        scaleRow<G>(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
-                    scale[1]);
+        row(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
+            scale[1]);
 }
 
-constexpr auto scaleTable = byDepths([]<class S, class D>() -> BinaryFunc { return scaleKernel<Sign::Kept, S, D>; });
+template <bool Exact>
+constexpr auto scaleTable = byDepths([]<class S, class D>() -> BinaryFunc {
+    constexpr bool exact = Exact && !sumsInDouble<S, D>;
+    return scaleKernel<Sign::Kept, exact, S, D>;
+});
 
-constexpr auto absoluteTable = byDepth([]<class S>() -> BinaryFunc { return scaleKernel<Sign::Dropped, S, uchar>; });
+template <bool Exact>
+constexpr auto absoluteTable = byDepth([]<class S>() -> BinaryFunc {
+    return scaleKernel<Sign::Dropped, Exact, S, uchar>;
+});
 
 }  // namespace
 
 BinaryFunc getConvertScaleFunc(int sdepth, int ddepth) {
-    return scaleTable[KX_MAT_DEPTH(ddepth)][KX_MAT_DEPTH(sdepth)];
+    return scaleTable<false>[KX_MAT_DEPTH(ddepth)][KX_MAT_DEPTH(sdepth)];
+}
+
+bool suitsFloats(int sdepth, int ddepth, double alpha, double beta) {
+    constexpr double exact = 1 << 24;  // up to here a float holds every whole number
+    const double a = std::abs(alpha), b = std::abs(beta);
+    if (b > exact) return false;
+    if (a == 0 || sdepth == KX_16F) return true;
+    if (sdepth < KX_32S)  // to 32-bit integers, whole results may be too large as well
+        return ddepth != KX_32S || a * (KX_ELEM_SIZE1(sdepth) == 1 ? 256 : 65536) + b <= exact;
+    // The sources whose result is about 0 must be exact. Doubles may also be beyond all floats.
+    return b <= exact * a && (sdepth != KX_64F || a >= 0x1p-100);
+}
+
+BinaryFunc chooseScaleFunc(int sdepth, int ddepth, double alpha, double beta) {
+    return suitsFloats(sdepth, ddepth, alpha, beta) ? getConvertScaleFunc(sdepth, ddepth)
+                                                    : scaleTable<true>[ddepth][sdepth];
 }
 
 void convertScaleAbs(InputArray _src, OutputArray _dst, double alpha, double beta) {
     const Mat src = _src.getMat();
-    const BinaryFunc func = absoluteTable[src.depth()];
+    const bool exact = !suitsFloats(src.depth(), KX_8U, alpha, beta);
+    const BinaryFunc func = (exact ? absoluteTable<true> : absoluteTable<false>)[src.depth()];
     KX_Check(func, "func != 0");
     double scale[2] = {alpha, beta};
     convertArray(func, src, _dst, KX_8U, scale);

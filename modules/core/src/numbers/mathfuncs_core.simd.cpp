@@ -26,10 +26,12 @@ using tables::polynomial;
 // The angle of (x, y), from an odd polynomial in the ratio of the shorter to the longer side. Off by up to 0.01
 // degrees.
 inline float degreesOf(float y, float x, bool inBlock) {
-    constexpr float tiny = 0x1p-52f;  // makes 0 of 0 / 0
     const float ax = std::abs(x), ay = std::abs(y);
     const bool flat = ax >= ay;
-    const float c = (flat ? ay : ax) / ((flat ? ax : ay) + tiny), t = c * c;
+    const float shorter = ay < ax ? ay : ax, longer = ay < ax ? ax : ay;
+    // What is added makes 0 of 0 / 0. Beside a longer side that is short itself it would count.
+    const float ofZero = longer == 0 ? 1.f : 0.f, added = longer < 0x1p-38f ? ofZero : 0x1p-52f;
+    const float c = shorter / (longer + added), t = c * c;
     const float p = std::fma(std::fma(std::fma(-2.5397246f, t, 8.9140005f), t, -18.667446f), t, 57.283627f);
     const float steep = inBlock ? 90 - c * p : std::fma(-c, p, 90.f);
     float a = flat ? c * p : steep;
@@ -46,12 +48,51 @@ int anglesInBlocks(int n, bool inPlace) {
     return whole + (rest < 8 ? 0 : inPlace && sizeof(T) == 4 ? valuesInBlocks(rest, 8) : rest);
 }
 
+// Calls f(begin, end, y, x) for parts of a run, with vectors of the same directions that floats can hold.
+template <class F>
+void forDirections(const float* y, const float* x, int n, F f) {
+    f(0, n, y, x);
+}
+template <class F>
+void forDirections(const double* ys, const double* xs, int n, F f) {
+    constexpr int part = 128;
+    constexpr double shortest = 0x1p-100, longest = 0x1p127;
+    // The upper half of a double, without its sign, orders them well enough.
+    const auto size = [](double v) { return static_cast<uint32_t>(std::bit_cast<uint64_t>(v) >> 32) & INT32_MAX; };
+    for (int begin = 0; begin < n; begin += part) {
+        const int length = std::min(part, n - begin);
+        const double *y = ys + begin, *x = xs + begin;
+        uint32_t low = UINT32_MAX, high = 0;
+        for (int i = 0; i < length; i++) {
+            const uint32_t v = std::max(size(y[i]), size(x[i]));
+            low = std::min(low, v - 1);  // passes over 0
+            high = std::max(high, v);
+        }
+        double scaledY[part], scaledX[part];
+        if (low < size(shortest) || high >= size(longest)) {
+            for (int i = 0; i < length; i++) {
+                const double v = std::max(std::abs(y[i]), std::abs(x[i]));
+                const bool isFar = (0 < v && v < shortest) || (v > longest && std::isfinite(v));
+                const int exponent = isFar ? std::ilogb(v) : 0;
+                scaledY[i] = std::ldexp(y[i], -exponent);
+                scaledX[i] = std::ldexp(x[i], -exponent);
+            }
+            y = scaledY;
+            x = scaledX;
+        }
+        f(begin, begin + length, y, x);
+    }
+}
+
 template <class T>
-void angles(const T* y, const T* x, T* dst, int n, bool inDegrees) {
-    const int blocks = anglesInBlocks<T>(n, dst == y || dst == x);
+void angles(const T* ys, const T* xs, T* dst, int n, bool inDegrees) {
+    const int blocks = anglesInBlocks<T>(n, dst == ys || dst == xs);
     const float scale = angleScale(inDegrees);
-    KX_INDEPENDENT
-    for (int i = 0; i < n; i++) dst[i] = degreesOf((float)y[i], (float)x[i], i < blocks) * scale;
+    forDirections(ys, xs, n, [=](int begin, int end, const T* y, const T* x) {
+        KX_INDEPENDENT
+        for (int i = begin; i < end; i++)
+            dst[i] = degreesOf((float)y[i - begin], (float)x[i - begin], i < blocks) * scale;
+    });
 }
 
 template <class T>
@@ -187,12 +228,14 @@ template <class T>
 void cartToPolar(const T* xs, const T* ys, T* magnitude, T* angle, int n, bool inDegrees) {
     const int blocks = anglesInBlocks<T>(n, false);
     const float scale = angleScale(inDegrees);
-    KX_INDEPENDENT
-    for (int i = 0; i < n; i++) {
-        const T x = xs[i], y = ys[i];
-        magnitude[i] = lengthOf(x, y);
-        angle[i] = degreesOf((float)y, (float)x, i < blocks) * scale;
-    }
+    forDirections(ys, xs, n, [=](int begin, int end, const T* y, const T* x) {
+        KX_INDEPENDENT
+        for (int i = begin; i < end; i++) {
+            const float degrees = degreesOf((float)y[i - begin], (float)x[i - begin], i < blocks);
+            magnitude[i] = lengthOf(xs[i], ys[i]);
+            angle[i] = degrees * scale;
+        }
+    });
 }
 template void cartToPolar(const float*, const float*, float*, float*, int, bool);
 template void cartToPolar(const double*, const double*, double*, double*, int, bool);

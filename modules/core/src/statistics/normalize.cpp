@@ -1,6 +1,7 @@
 // Scaling an array to a norm or a range.
 #include <cfloat>
 
+#include "core/src/copying/convert.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/stat.hpp"
@@ -20,11 +21,10 @@ void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta
         minMaxIdx(src, &low, &high, nullptr, nullptr, mask);
         const auto [first, last] = std::minmax(alpha, beta);
         if (high - low > DBL_EPSILON) scale = (last - first) * (1 / (high - low));
-        if (dtype == KX_32F) {
+        shift = std::fma(-low, scale, first);
+        if (dtype == KX_32F && suitsFloats(src.depth(), dtype, scale, shift)) {
             scale = static_cast<float>(scale);
             shift = static_cast<float>(first) - static_cast<float>(low * scale);
-        } else {
-            shift = std::fma(-low, scale, first);
         }
     } else {
         KX_Error(Error::BadArgument, "Unknown/unsupported norm type");
