@@ -180,6 +180,8 @@ TEST(OperationsFromC, Matrices) {
     EXPECT_ERROR(-215, "total() == 0 || data != NULL", extractImageCOI(bare.get(), channel, 0));
     EXPECT_ERROR(-215, "The destination has no data", insertImageCOI(A, bare.get(), 0));
     for (int type : {NORM_L1, NORM_L2})
-        EXPECT_ERROR(-215, "src1.empty() == src2.empty()", kxNorm(&a, bare.get(), type, nullptr));
+        EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxNorm(&a, bare.get(), type, nullptr));
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxSum(bare.get()));
+    EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxAvg(&a, bare.get()));
     EXPECT_ERROR(-201, "The output array size is incorrect", kxReduce(&a, &a, 1, 0));
 }

@@ -8,7 +8,7 @@ using namespace kx;
 namespace {
 
 // All channels of an image, whichever it selects.
-Mat allChannels(const KxArr* arr) { return kxarrToMat(arr, false, true, 1); }
+Mat allChannels(const KxArr* arr, const char* function = __builtin_FUNCTION()) { return operand(arr, 1, function); }
 
 // What has been found for all channels becomes that of the selected one. A planar image has shown only this one.
 void select(const KxArr* arr, const Mat& m, const char* self, std::initializer_list<Scalar*> results) {
@@ -19,8 +19,8 @@ void select(const KxArr* arr, const Mat& m, const char* self, std::initializer_l
 }
 
 // The selected channel if there are several.
-Mat oneChannel(const KxArr* arr) {
-    Mat m = allChannels(arr);
+Mat oneChannel(const KxArr* arr, const char* function = __builtin_FUNCTION()) {
+    Mat m = allChannels(arr, function);
     if (m.channels() > 1) {
         Mat channel;
         extractImageCOI(arr, channel);
@@ -40,13 +40,13 @@ KxScalar kxSum(const KxArr* arr) {
 
 KxScalar kxAvg(const KxArr* arr, const KxArr* mask) {
     const Mat m = allChannels(arr);
-    Scalar result = mean(m, kxarrToMat(mask));
+    Scalar result = mean(m, operand(mask));
     select(arr, m, __func__, {&result});
     return toC(result);
 }
 
 void kxAvgSdv(const KxArr* arr, KxScalar* meanResult, KxScalar* stdDev, const KxArr* maskarr) {
-    const Mat mask = kxarrToMat(maskarr), m = allChannels(arr);
+    const Mat mask = operand(maskarr), m = allChannels(arr);
     Scalar average, deviation;
     meanStdDev(m, average, deviation, mask);
     select(arr, m, __func__, {&average, &deviation});
@@ -60,14 +60,16 @@ void kxMinMaxLoc(const KxArr* arr, double* minVal, double* maxVal, KxPoint* minL
                  const KxArr* mask) {
     const Mat m = oneChannel(arr);
     Point low, high;
-    minMaxLoc(m, minVal, maxVal, minLoc ? &low : nullptr, maxLoc ? &high : nullptr, kxarrToMat(mask));
+    minMaxLoc(m, minVal, maxVal, minLoc ? &low : nullptr, maxLoc ? &high : nullptr, operand(mask));
     if (minLoc) *minLoc = {low.x, low.y};
     if (maxLoc) *maxLoc = {high.x, high.y};
 }
 
 double kxNorm(const KxArr* arr1, const KxArr* arr2, int normType, const KxArr* maskarr) {
     if (!arr1) std::swap(arr1, arr2);
-    const auto measured = [](const KxArr* arr) { return selectedChannel(arr) ? oneChannel(arr) : allChannels(arr); };
-    const Mat a = measured(arr1), mask = kxarrToMat(maskarr);
+    const auto measured = [self = __func__](const KxArr* arr) {
+        return selectedChannel(arr) ? oneChannel(arr, self) : allChannels(arr, self);
+    };
+    const Mat a = measured(arr1), mask = operand(maskarr);
     return arr2 ? norm(a, measured(arr2), normType, mask) : norm(a, normType, mask);
 }
