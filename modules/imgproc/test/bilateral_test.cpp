@@ -74,6 +74,20 @@ TEST(Bilateral, WeightedMeans) {
     }
 }
 
+TEST(Bilateral, FarValuesLeaveEdgesSharp) {
+    for (int type : {KX_32FC1, KX_32FC3})
+        for (double value : {1e6, -1e20, double(INFINITY)}) {
+            Mat image(20, 40, type, Scalar()), dst;
+            image.colRange(0, 20).setTo(Scalar::all(1));
+            const Rect far(30, 10, 1, 1);
+            image(far).setTo(Scalar::all(value));
+            bilateralFilter(image, dst, 7, 0.1, 3);
+            EXPECT_EQ(*dst(far).ptr<float>(), static_cast<float>(value));
+            for (const Mat& m : {image, dst}) m(far).setTo(Scalar());
+            EXPECT_TRUE(checkRange(dst) && norm(dst, image, NORM_INF) < 1e-6) << typeToString(type) << ' ' << value;
+        }
+}
+
 // Which take another way if they are smooth, with the same results.
 TEST(Bilateral, LargeImages) {
     Mat image = noise({300, 400}, KX_8U), whole, part;

@@ -170,6 +170,8 @@ TEST(BoxFilter, MeansEqualThoseOfTheEngine) {
                 blur(src, dst, ksize);
                 createBoxFilter(type, type, ksize)->apply(src, expected, src.size(), Point());
                 ASSERT_TRUE(same(dst, expected)) << typeToString(type) << ' ' << size << ' ' << ksize;
+                createBoxFilter(type, type, ksize, Point(-1, -1), true, BORDER_CONSTANT)
+                    ->start(Size(0, 5), Size(0, 5), Point());  // there is nothing to read
             }
 }
 

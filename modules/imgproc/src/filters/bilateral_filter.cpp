@@ -361,8 +361,17 @@ void bilateralFilter(InputArray _src, OutputArray _dst, int diameter, double sig
     } else {
         lowest = std::fma(sigmaColor, -5, lowest);
         patchNaNs(padded, lowest);
-        cn == 1 ? smooth<1>(padded, dst, disc, FloatDifferences<1>(sigmaColor, highest - lowest))
-                : smooth<3>(padded, dst, disc, FloatDifferences<3>(sigmaColor, highest - lowest));
+        const bool infinite = std::isinf(highest - lowest);
+        if (infinite) padded = max(min(padded, FLT_MAX), -FLT_MAX);  // so that a weight of 0 leaves nothing of them
+        // The table ends where weights vanish, if it were too coarse for all differences: a far value would blur edges.
+        double span = highest - lowest;
+        if (span > 1024 * sigmaColor) span = 16 * sigmaColor;
+        cn == 1 ? smooth<1>(padded, dst, disc, FloatDifferences<1>(sigmaColor, span))
+                : smooth<3>(padded, dst, disc, FloatDifferences<3>(sigmaColor, span));
+        if (!infinite) return;
+        Mat values = dst.reshape(1);
+        values.setTo(INFINITY, values >= FLT_MAX);
+        values.setTo(-INFINITY, values <= -FLT_MAX);
     }
 }
 

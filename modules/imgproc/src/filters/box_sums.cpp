@@ -106,6 +106,7 @@ void addUpPixels(T* d, int n, int cn) {
 // Sums of `ksize` neighbours. add(i, sum) is `sum` with what value i of the row adds, which is huge from `limit` on.
 template <class S, class T, class Add>
 void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, Add add) {
+    if (n == 0) return;
     const int enters = ksize * cn;
     const auto sumFrom = [=](int i) {
         T sum = 0;
