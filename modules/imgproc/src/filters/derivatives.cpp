@@ -11,6 +11,9 @@ namespace kx {
 
 namespace {
 
+// Whether it is one of the first derivatives.
+bool isFirst(int dx, int dy) { return (dx == 1 && dy == 0) || (dx == 0 && dy == 1); }
+
 // A row of binomials that has been subtracted from itself, shifted, `order` times.
 std::vector<int> sobelTaps(int size, int order) {
     std::vector<int> taps(size + 1);
@@ -34,7 +37,7 @@ void putKernel(const std::vector<int>& taps, double scale, int ktype, OutputArra
 void getSobelKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize, bool normalize, int ktype) {
     KX_Assert(ktype == KX_32F || ktype == KX_64F);
     KX_Require(ksize % 2 == 1 && ksize <= 31, Error::OutOfRange, "The kernel size must be odd and not larger than 31");
-    KX_Assert(dx >= 0 && dy >= 0 && dx + dy > 0);
+    KX_Check(dx >= 0 && dy >= 0 && (dx > 0 || dy > 0), "dx >= 0 && dy >= 0 && dx + dy > 0");
     const auto sizeFor = [=](int order) { return ksize == 1 && order > 0 ? 3 : ksize; };
     KX_Check(sizeFor(dx) > dx && sizeFor(dy) > dy, "ksize > order");
     const auto put = [=](OutputArray kernel, int order) {
@@ -47,7 +50,7 @@ void getSobelKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, i
 
 void getScharrKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, bool normalize, int ktype) {
     KX_Assert(ktype == KX_32F || ktype == KX_64F);
-    KX_Assert(dx >= 0 && dy >= 0 && dx + dy == 1);
+    KX_Check(isFirst(dx, dy), "dx >= 0 && dy >= 0 && dx + dy == 1");
     const auto put = [=](OutputArray kernel, int order) {
         if (order)
             putKernel({-1, 0, 1}, 1, ktype, kernel);
@@ -154,7 +157,7 @@ Ptr<FilterEngine> createDerivFilter(int srcType, int dstType, int dx, int dy, in
 
 void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize, double scale, double delta,
            int borderType) {
-    const bool first = dx >= 0 && dy >= 0 && dx + dy == 1 && (ksize == 3 || ksize <= 0);
+    const bool first = isFirst(dx, dy) && (ksize == 3 || ksize <= 0);
     if (first && scale == 1 && delta == 0 && src.depth() == KX_8U && ddepth == KX_16S && src.dims() <= 2 &&
         src.rows() >= 4 && src.cols() > 0 && (borderType & ~BORDER_ISOLATED) != BORDER_WRAP)
         return deriveBytes(src.getMat(), dst, dx == 1, ksize == 3 ? 1 : 3, ksize == 3 ? 2 : 10, borderType);

@@ -86,10 +86,15 @@ void FilterEngine::init(const Ptr<BaseFilter>& filter, const Ptr<BaseRowFilter>&
 int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point& roiOffset) {
     wholeSize = wholeSize_;
     roi = Rect(roiOffset, roiSize);
-    KX_Assert(roi.x >= 0 && roi.y >= 0 && roi.width >= 0 && roi.height >= 0 && roi.x + roi.width <= wholeSize.width &&
-              roi.y + roi.height <= wholeSize.height);
+    KX_Check(roi.x >= 0 && roi.y >= 0 && roi.width >= 0 && roi.height >= 0 &&
+                 int64(roi.x) + roi.width <= wholeSize.width && int64(roi.y) + roi.height <= wholeSize.height,
+             "roi.x >= 0 && roi.y >= 0 && roi.width >= 0 && roi.height >= 0 && roi.x + roi.width <= wholeSize.width && "
+             "roi.y + roi.height <= wholeSize.height");
 
     const size_t esz = KX_ELEM_SIZE(srcType), bufEsz = KX_ELEM_SIZE(bufType);
+    KX_Check((size_t(roi.width) + ksize.width + 64) * std::max(esz, bufEsz) <= INT_MAX &&
+                 int64(roi.height) + ksize.height <= INT_MAX,
+             "roiSize is too large");
     const uchar* const constVal = constBorderPixels.empty() ? nullptr : constBorderPixels.data();
     const int beside = nonSeparableFilter ? ksize.width - 1 : 0;
     // As high as a reflection reaches back.
@@ -97,7 +102,7 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
     if (maxRoiWidth < roi.width || ringRows != static_cast<int>(rowPointers.size())) {
         rowPointers.resize(ringRows);
         maxRoiWidth = std::max(maxRoiWidth, roi.width);
-        const size_t rowPixels = size_t(maxRoiWidth) + ksize.width - 1;
+        const size_t rowPixels = std::max(maxRoiWidth + ksize.width - 1, 1);
         sourceRowBuffer.resize(esz * rowPixels);
         if (columnBorderType == BORDER_CONSTANT) {
             KX_Assert(constVal != NULL);
@@ -114,7 +119,7 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
     ringRowStep = static_cast<int>(bufEsz * roundUp(roi.width + beside, 16));
 
     leftBorder = std::max(anchor.x - roi.x, 0);
-    rightBorder = std::max(ksize.width - anchor.x - 1 + roi.x + roi.width - wholeSize.width, 0);
+    rightBorder = std::max(ksize.width - anchor.x - 1 - (wholeSize.width - roi.x - roi.width), 0);
     if ((leftBorder > 0 || rightBorder > 0) && !wholeSize.empty()) {
         if (rowBorderType == BORDER_CONSTANT) {
             KX_Assert(constVal != NULL);

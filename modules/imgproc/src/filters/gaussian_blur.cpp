@@ -65,6 +65,7 @@ int sizeFor(double sigma, int depth) { return kxRound(sigma * (depth == KX_8U ? 
 
 Mat getGaussianKernel(int n, double sigma, int ktype) {
     KX_Assert(n > 0);
+    KX_Assert(n <= 1 << 28);  // 2 GB
     KX_Assert(ktype == KX_32F || ktype == KX_64F);
     Mat kernel(n, 1, ktype);
     (ktype == KX_32F ? fillKernel<float> : fillKernel<double>)(kernel, sigma);

@@ -102,7 +102,7 @@ int getKernelType(InputArray _kernel, Point anchor) {
     const double* const taps = kernel.ptr<double>();
     const int n = rows * cols;
     int type = KERNEL_AVERAGING | KERNEL_INTEGER_VALUED;
-    if ((rows == 1 || cols == 1) && anchor.x * 2 + 1 == cols && anchor.y * 2 + 1 == rows) type |= anySymmetry;
+    if ((rows == 1 || cols == 1) && rows * cols % 2 == 1 && anchor == Point(cols / 2, rows / 2)) type |= anySymmetry;
     double sum = 0;
     for (int i = 0; i < n; i++) {
         const double a = taps[i], b = taps[n - 1 - i];
