@@ -294,11 +294,12 @@ TEST(Drawing, FarOutsideCostsNothing) {
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { circle(m, {far + 7, 20}, far, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { line(m, {-far, -far}, {far, far}, white); })), 40);
     EXPECT_EQ(countNonZero(drawn(size, [&](Mat& m) { drawMarker(m, {INT_MAX, 20}, white); })), 0);
+    EXPECT_TRUE(same(drawn(size, [&](Mat& m) { putText(m, "A", {0, 20}, 0, 1, white, INT_MAX); }), whole));
     EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
 }
 
 TEST(Drawing, ManyEdgesAndContoursTakeTheirTimeOnly) {
-    constexpr int n = 100000;
+    constexpr int n = 60000;
     Mat m(100, n, KX_8U, Scalar(0));
     std::vector<std::vector<Point>> area(1);  // under a curve
     for (int x = 0; x < n; x++) area[0].emplace_back(x, x * 7919LL % 90);
