@@ -299,15 +299,15 @@ TEST(Drawing, FarOutsideCostsNothing) {
 }
 
 TEST(Drawing, ManyEdgesAndContoursTakeTheirTimeOnly) {
-    constexpr int n = 60000;
-    Mat m(100, n, KX_8U, Scalar(0));
+    constexpr int n = 100000;
+    Mat m(30, n, KX_8U, Scalar(0));
     std::vector<std::vector<Point>> area(1);  // under a curve
-    for (int x = 0; x < n; x++) area[0].emplace_back(x, x * 7919LL % 90);
-    area[0].insert(area[0].end(), {{n - 1, 99}, {0, 99}});
+    for (int x = 0; x < n; x++) area[0].emplace_back(x, x * 7919LL % 20);
+    area[0].insert(area[0].end(), {{n - 1, 29}, {0, 29}});
     std::clock_t begin = std::clock();
     fillPoly(m, area, white);
     EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
-    EXPECT_EQ(countNonZero(m.rowRange(90, 100)), 10 * n);
+    EXPECT_EQ(countNonZero(m.rowRange(20, 30)), 10 * n);
 
     const std::vector<std::vector<Point>> dots(n, {{3, 3}});
     const std::vector<Vec4i> alone(n, Vec4i::all(-1));
