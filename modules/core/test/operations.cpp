@@ -86,7 +86,8 @@ struct Argument {
     std::vector<Mat> now;       // what the operation gets in this run,
     std::vector<Mat> headers;   // the same for comparison,
     std::vector<Mat> contents;  // and what it held
-    Mat* place = nullptr;       // the input that is given as output too
+    Mat* place = nullptr;       // the input that is given as output too,
+    Mat* lent = nullptr;        // or the one that lies in memory which only this output holds
     bool isFixed = false;       // given as an output of fixed size and type
     bool onDevice = false;      // given as a new UMat, this one
     UMat device = {};
@@ -184,7 +185,8 @@ private:
     }
     Mat& object(Argument& a, size_t i) { return a.place ? *a.place : a.now[i]; }
     bool isOutput(const Mat& input) const {
-        return std::any_of(arguments_.begin(), arguments_.end(), [&](const Argument& a) { return a.place == &input; });
+        return std::any_of(arguments_.begin(), arguments_.end(),
+                           [&](const Argument& a) { return a.place == &input || a.lent == &input; });
     }
     void layOut();
     void layOut(Argument& output, size_t i);
@@ -283,7 +285,7 @@ void Call::layOut() {
         f.isTaken = f.isTarget;
     }
     for (Argument& a : arguments_) {
-        a.place = nullptr;
+        a.place = a.lent = nullptr;
         a.isFixed = a.onDevice = false;
         a.now = run_ == 1 ? copiesOf(a.values) : a.home;
         if (a.role == Out) a.now.assign(a.expected.size(), Mat());
@@ -300,7 +302,7 @@ void Call::layOut() {
 // Gives an output one of the forms in which a caller may pass it.
 void Call::layOut(Argument& a, size_t i) {
     const Mat& result = a.expected[i];
-    const int form = draw(5);
+    const int form = draw(6);
     if (form == 0) {
         a.onDevice = !(a.traits & Argument::List) && chance(2);
         a.device = UMat();
@@ -316,7 +318,7 @@ void Call::layOut(Argument& a, size_t i) {
         return;
     }
 
-    // in place of an input, or somewhere in the memory that it lies in
+    // in place of an input, or somewhere in the memory that it lies in, or as all that keeps this memory
     std::vector<Mat*> inputs;
     for (Argument& b : arguments_)
         for (Mat& m : b.now) {
@@ -325,6 +327,15 @@ void Call::layOut(Argument& a, size_t i) {
         }
     if (inputs.empty()) return;
     Mat* const input = inputs[draw(static_cast<int>(inputs.size()))];
+    if (form == 3 && !a.lent && !input->empty()) {
+        const Mat memory(1, static_cast<int>(input->total() * input->elemSize()), KX_8U);
+        const Mat values(input->dims, input->size.p, input->type(), memory.data);
+        input->copyTo(values);
+        *input = values;
+        a.now[i] = memory;
+        a.lent = input;
+        return;
+    }
     Frame* const f = frameOf(*input);
     if (f) f->isTaken = true;
     if (!(a.traits & Argument::List) && (!f || chance(2)))
@@ -427,7 +438,9 @@ std::string Call::describe() const {
         const Argument& a = arguments_[k];
         constexpr const char* roles[] = {"in", "inout", "out"};
         text << "\n  array " << k << ", " << roles[a.role] << (a.isFixed ? ", fixed" : "")
-             << (a.place ? ", in the place of an input" : "");
+             << (a.place  ? ", in the place of an input"
+                 : a.lent ? ", holds the memory of an input"
+                          : "");
         for (const Mat& m : a.headers) {
             text << "\n    " << shapeOf(m);
             for (size_t f = 0; f < frames_.size(); f++)

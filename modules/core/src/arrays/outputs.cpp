@@ -4,14 +4,12 @@ namespace kx {
 
 namespace {
 
-// An input without a share in its memory may lie in what `out` holds now and gives up for a new array.
 void saveFromRelease(OutputArray out, int dims, const int* sizes, int type, Inputs inputs) {
     const bool isVector = out.kind() == _InputArray::STD_VECTOR_VALUES;
     if (!isVector && !out.isMat()) return;
     const Mat held = out.getMat();
     if (held.type() == type && held.dims == dims && std::equal(sizes, sizes + dims, held.size.p)) return;
-    for (Mat* in : inputs)
-        if (!in->u && !in->empty() && held.datastart <= in->data && in->data < held.datacap) *in = in->clone();
+    for (Mat* in : inputs) saveFromRelease(held, *in);
 }
 
 Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs) {
@@ -55,6 +53,7 @@ Mat createOutput(OutputArray out, int rows, int cols, int type, Inputs inputs) {
 
 Mat createMasked(OutputArray out, const Mat& like, int type, Mat& mask, Inputs inputs) {
     const bool kept = mask.empty() || (out.sameSize(like) && out.type() == type);
+    if (!kept) saveFromRelease(out, like.dims, like.size.p, type, {&mask});
     Mat result = createOutput(out, like, type, inputs);
     if (disturbs(result, mask)) mask = mask.clone();
     if (!kept) result = Scalar();

@@ -45,6 +45,11 @@ inline bool disturbs(const Mat& out, const Mat& in) {
     return right < ptrdiff_t(out.cols * out.elemSize()) || right + ptrdiff_t(in.cols * in.elemSize()) > step;
 }
 
+// An input without a share in its memory may lie in what an output holds now and gives up for a new array.
+inline void saveFromRelease(const Mat& held, Mat& in) {
+    if (!in.u && !in.empty() && held.datastart <= in.data && in.data < held.datacap) in = in.clone();
+}
+
 // Whether the two have any element in common.
 inline bool overlaps(const Mat& a, const Mat& b) {
     return (a.data == b.data && !a.empty() && !b.empty()) || disturbs(a, b);

@@ -56,6 +56,7 @@ void split(const Mat& _src, Mat* mv) {
     const Mat* arrays[KX_CN_MAX + 1];
     arrays[0] = &src;
     for (int k = 0; k < cn; k++) {
+        saveFromRelease(mv[k], src);
         mv[k].create(src.dims, src.size.p, depth);
         if (disturbs(mv[k], src)) src = src.clone();
         arrays[k + 1] = &mv[k];
@@ -64,14 +65,16 @@ void split(const Mat& _src, Mat* mv) {
 }
 
 void split(InputArray _m, OutputArrayOfArrays _mv) {
-    const Mat m = _m.getMat();
+    Mat m = _m.getMat();
     if (m.empty()) return _mv.release();
     KX_Check(!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth(),
              "!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth()");
+    std::vector<Mat> made;
+    if (!m.u)
+        for (const Mat& held : headers(_mv, made)) saveFromRelease(held, m);
     const int cn = m.channels(), depth = m.depth();
     _mv.create(cn, 1, depth);
     for (int k = 0; k < cn; k++) _mv.create(m.dims, m.size.p, depth, k);
-    std::vector<Mat> made;
     split(m, headers(_mv, made).data());
 }
 

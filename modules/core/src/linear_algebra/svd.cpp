@@ -187,12 +187,8 @@ void _SVDcompute(InputArray _src, OutputArray _w, OutputArray _u, OutputArray _v
     const int type = src.type();
     KX_Assert(type == KX_32F || type == KX_64F);
     KX_Assert(src.dims <= 2);
-    bool vectors = _u.needed() || _vt.needed(), full = flags & SVD_FULL_VECTORS;
-    if (flags & SVD_VALUES_ONLY) {
-        _u.release();
-        _vt.release();
-        vectors = full = false;
-    }
+    const bool vectors = !(flags & SVD_VALUES_ONLY) && (_u.needed() || _vt.needed());
+    const bool full = !(flags & SVD_VALUES_ONLY) && flags & SVD_FULL_VECTORS;
 
     // The longer side of the matrix becomes that of the rows which are rotated.
     const bool wide = src.rows < src.cols;
@@ -210,7 +206,10 @@ void _SVDcompute(InputArray _src, OutputArray _w, OutputArray _u, OutputArray _v
     }
     const Mat values = createOutput(_w, n, 1, type, {});
     if (n > 0) w.copyTo(values);
-    if (!vectors) return;
+    if (!vectors) {
+        _u.release();
+        return _vt.release();
+    }
     if (_u.needed()) transpose(wide ? vt : u, _u);
     if (_vt.needed()) (wide ? u : vt).copyTo(_vt);
 }
