@@ -5,6 +5,7 @@
 #include <bit>
 #include <climits>
 
+#include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
@@ -100,6 +101,7 @@ public:
             KX_Assert(!common.empty());
             for (Mat& image : moved) image = image(common);
         }
+        for (const Mat& held : dst) saveFromRelease(held, moved[pivot]);
         dst = std::move(moved);
     }
 
