@@ -119,8 +119,8 @@ void correlateInside(const Mat& image, const Mat& templ, Mat& corr) {
     crossCorr(image, templ, corr, places, KX_32F, Point(), 0, BORDER_CONSTANT | BORDER_ISOLATED);
 }
 
-Mat createResult(OutputArray result, Mat& image, Mat& templ) {
-    return createOutput(result, image.rows - templ.rows + 1, image.cols - templ.cols + 1, KX_32F, {&image, &templ});
+Mat createResult(OutputArray result, const Mat& image, const Mat& templ, Inputs inputs) {
+    return createOutput(result, image.rows - templ.rows + 1, image.cols - templ.cols + 1, KX_32F, inputs);
 }
 
 void requireTemplate(const Mat& image, const Mat& templ, int method, const char* function) {
@@ -160,7 +160,7 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
     const Statistics statistics(maskedTempl);
     const double templSquares = statistics.meanSquare / statistics.inverseArea;
 
-    Mat result = createResult(_result, image, templ), corr;
+    Mat result = createResult(_result, image, templ, {&mask}), corr;
     if (method == TM_SQDIFF) {
         correlateInside(image, templ.mul(squaredMask), corr);
         correlateInside(squaredImage, mask, result);
@@ -193,12 +193,12 @@ void matchTemplate(InputArray _image, InputArray _templ, OutputArray _result, in
         std::swap(image, templ);
     }
     if (method == TM_CCORR) {
-        Mat result = createResult(_result, image, templ);
+        Mat result = createResult(_result, image, templ, {&image, &templ});
         return correlateInside(image, templ, result);
     }
     KX_Assert(image.channels() <= 4);
     const Statistics statistics(templ);
-    Mat result = createResult(_result, image, templ);
+    Mat result = createResult(_result, image, templ, {&image, &templ});
     if (method == TM_CCOEFF_NORMED && statistics.isFlat()) return void(result = Scalar(1));
     correlateInside(image, templ, result);
     Scores scores(image, templ, statistics, method);
