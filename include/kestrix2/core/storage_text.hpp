@@ -117,11 +117,13 @@ private:
     void openForReading();
     void resumeJson();
     void resumeXml();
+    bool isAtEnd(const FileNode& node) const;  // whether no node follows that isn't part of it
 
     struct CloseFile {
         void operator()(FILE* f) const { std::fclose(f); }
     };
     std::unique_ptr<FILE, CloseFile> file;
+    std::vector<size_t> last_nodes;          // the places of the last node and of the collections that it is in
     std::string memory_output, source_text;  // in place of a file
     size_t source_pos = 0;
     std::vector<char> buffer;

@@ -196,26 +196,34 @@ TEST(Storage, AddingNodes) {
     fs.open("{}\n\ninumber 5", FileStorage::READ | FileStorage::MEMORY);
     EXPECT_EQ(int(fs["number"]), 5);
 
-    FileNode root(&fs, 0), first = fs.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
+    FileNode root(&fs, 0), first = fs.p->addNode(root, "", FileNode::SEQ, nullptr, 0),
+                           inner = fs.p->addNode(first, "", FileNode::SEQ, nullptr, 0);
     const int value = 7;
     const auto add = [&](FileNode& node) { return int(fs.p->addNode(node, "", FileNode::INT, &value, 0)); };
-    EXPECT_EQ(add(first), 7);
+    EXPECT_EQ(add(inner), 7);
+    fs.p->finalizeCollection(inner);
     fs.p->finalizeCollection(first);
-    EXPECT_EQ(add(first), 7);  // it is still the last one
-    fs.p->finalizeCollection(first);
+    add(inner);  // both are still the last ones
+    add(first);
+    EXPECT_ERROR(-215, "blockIdx == fs_data_ptrs.size()-1", add(inner));
     FileNode second = fs.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
     add(second);
     fs.p->finalizeCollection(second);
     fs.p->finalizeCollection(first);  // changes nothing
     EXPECT_ERROR(-215, "blockIdx == fs_data_ptrs.size()-1", add(first));
     fs.p->finishNodes();
-    EXPECT_EQ(fs.root(1).size(), 2);
+    EXPECT_EQ(fs.root(1)[0].size(), 2);
+    EXPECT_EQ(int(fs.root(1)[1]), 7);
     EXPECT_EQ(int(fs.root(2)[0]), 7);
 
     FileNode none;
     EXPECT_ERROR(-215, "node.fs && node.fs->p.get() == this", add(none));
     EXPECT_ERROR(-215, "node.fs && node.fs->p.get() == this",
                  handles[1].p->addNode(second, "", FileNode::INT, &value, 0));
+
+    const FileNode number = fs["number"];
+    handles.resize(99);
+    EXPECT_EQ(int(number), 5);
 }
 
 TEST(Storage, TextOfNumbers) {

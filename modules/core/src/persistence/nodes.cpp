@@ -1,4 +1,6 @@
 // What a storage has read: nodes one behind the other, the elements of a collection right after its head.
+#include <algorithm>
+
 #include "core/src/persistence/numbers.hpp"
 
 namespace kx {
@@ -13,12 +15,7 @@ void storeBytes(uchar* p, T value) {
     std::memcpy(p, &value, sizeof value);
 }
 
-// The size of a collection counts from behind itself. It is that of an empty one until all elements are there.
-constexpr int emptySize = 4;
-bool isUnfinished(const FileNode& collection) {
-    const uchar* const p = collection.ptr();
-    return loadBytes<int>(p + headSize(*p)) == emptySize && collection.size() > 0;
-}
+constexpr int emptySize = 4;  // of a collection, which counts from behind this number
 
 }  // namespace
 
@@ -148,8 +145,7 @@ FileNodeIterator& FileNodeIterator::readRaw(const std::string& fmt, void* vec, s
 void FileNode::readRaw(const std::string& fmt, void* vec, size_t len) const { begin().readRaw(fmt, vec, len); }
 
 FileNode FileStorage::root(int i) const {
-    // Through this storage, whose copies share the nodes but may live longer than the one that read them.
-    return 0 <= i && i < static_cast<int>(p->top_nodes.size()) ? FileNode(this, p->top_nodes[i].ofs) : FileNode();
+    return 0 <= i && i < static_cast<int>(p->top_nodes.size()) ? p->top_nodes[i] : FileNode();
 }
 FileNode FileStorage::getFirstTopLevelNode() const { return *root().begin(); }
 FileNode FileStorage::operator[](const std::string& name) const { return root()[name]; }
@@ -204,11 +200,14 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
                    noname ? "Map element should have a name" : "Sequence element should not have name (use <_></_>)",
                    __FILE__, __LINE__);
     convertToCollection(noname ? FileNode::SEQ : FileNode::MAP, collection);
-    KX_Check(isUnfinished(collection) || collection.ofs + collection.rawSize() == node_data.size(),
-             "blockIdx == fs_data_ptrs.size()-1");
-    storeBytes(collection.ptr() + headSize(*collection.ptr()), emptySize);
+    KX_Check(isAtEnd(collection), "blockIdx == fs_data_ptrs.size()-1");
+    for (; last_nodes.back() != collection.ofs; last_nodes.pop_back()) {
+        FileNode complete(owner, last_nodes.back());
+        finalizeCollection(complete);
+    }
 
     const FileNode node(owner, node_data.size());
+    last_nodes.push_back(node.ofs);
     node_data.push_back(static_cast<uchar>(noname ? 0 : FileNode::NAMED));
     const auto append = [this](auto number) {
         node_data.resize(node_data.size() + sizeof number);
@@ -259,15 +258,22 @@ void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
 }
 
 void FileStorage::Impl::finalizeCollection(FileNode& collection) {
-    if (!FileNode::isCollection(collection.type()) || !isUnfinished(collection)) return;
+    if (!FileNode::isCollection(collection.type()) || !isAtEnd(collection)) return;
     const size_t head = headSize(*collection.ptr()), size = node_data.size() - collection.ofs - head - 4;
     KX_Check(size <= INT_MAX, "size <= INT_MAX");
     storeBytes(collection.ptr() + head, static_cast<int>(size));
 }
 
+bool FileStorage::Impl::isAtEnd(const FileNode& node) const {
+    return std::binary_search(last_nodes.begin(), last_nodes.end(), node.ofs);
+}
+
 void FileStorage::Impl::finishNodes() {
-    FileNode root(owner, 0);
-    finalizeCollection(root);
+    for (const size_t ofs : last_nodes) {
+        FileNode node(owner, ofs);
+        finalizeCollection(node);
+    }
+    const FileNode root(owner, 0);
     top_nodes.clear();
     for (FileNodeIterator it = root.begin(); it.remaining(); ++it) top_nodes.push_back(*it);
 }

@@ -109,6 +109,7 @@ void FileStorage::Impl::init() {
     write_stack.clear();
     top_nodes.clear();
     node_data.clear();
+    last_nodes.clear();
     str_hash_index.clear();
     str_hash_data.assign(1, '\0');  // place 0 is no name
     source_pos = buffer_pos = 0;
@@ -244,6 +245,7 @@ void FileStorage::Impl::openForReading() {
 
     const int head[] = {4, 0};  // an empty sequence, of the documents
     node_data.assign(1, FileNode::SEQ);
+    last_nodes.assign(1, 0);
     node_data.insert(node_data.end(), reinterpret_cast<const uchar*>(head), reinterpret_cast<const uchar*>(head + 2));
     opened = true;
     if (!text_parser) return;
