@@ -116,7 +116,7 @@ TEST(SequenceC, SurvivesEveryMixOfOperations) {
                     KxSeqWriter writer;
                     kxStartAppendToSeq(seq, &writer);
                     for (int v : values) {
-                        if (writer.ptr == writer.block_max) kxCreateSeqBlock(&writer);
+                        while (writer.ptr == writer.block_max || below(4) == 0) kxCreateSeqBlock(&writer);
                         std::memcpy(writer.ptr, &v, 4);
                         writer.ptr += 4;
                     }

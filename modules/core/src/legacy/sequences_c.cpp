@@ -338,7 +338,7 @@ void kxCreateSeqBlock(KxSeqWriter* writer) {
     KX_Require(writer && writer->seq, Error::NullPointer, "");
     KxSeq* const seq = writer->seq;
     kxFlushSeqWriter(writer);
-    growSeq(seq, false);
+    if (!seq->first || seq->first->prev->count > 0) growSeq(seq, false);  // readers expect elements in every block
     writer->block = seq->first->prev;
     writer->ptr = seq->ptr;
     writer->block_max = seq->block_max;
