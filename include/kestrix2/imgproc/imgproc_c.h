@@ -4,6 +4,7 @@
 #define KESTRIX2_IMGPROC_IMGPROC_C_H
 
 #include "kestrix2/core/types_c.h"
+#include "kestrix2/imgproc/color_codes.h"
 
 /* Filters. The derivatives along a bottom-up image have the sign that the eye expects. */
 KX_C_API void kxFilter2D(const KxArr* src, KxArr* dst, const KxMat* kernel, KxPoint anchor);
@@ -46,7 +47,7 @@ KX_C_API KxMat** kxCreatePyramid(const KxArr* src, int extraLayers, double rate,
                                  KxArr* buffer, int calc, int filter);
 KX_C_API void kxReleasePyramid(KxMat*** pyramid, int extraLayers);
 
-/* Colors. */
+/* Colors. `code`: one of color_codes.h, such as COLOR_BGR_TO_GRAY. */
 KX_C_API void kxCvtColor(const KxArr* src, KxArr* dst, int code);
 
 /* Thresholds. `type`: 0 binary, 1 binary inverted, 2 truncated, 3 to zero, 4 to zero inverted; kxThreshold finds the

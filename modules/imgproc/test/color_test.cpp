@@ -174,6 +174,30 @@ std::array<int, 3> frameColor(int y, int u, int v) {
     return {color(2116026 * u), color(-852492 * v - 409993 * u), color(1673527 * v)};
 }
 
+// Codes of frames. The chroma follows the luma in pairs or, with a comma, in planes; or the bytes of two pixels are
+// told in their order.
+struct FrameCode {
+    int code;
+    std::string frame, picture;
+};
+const FrameCode fromFrames[] = {
+    {COLOR_NV12_TO_RGB, "UV", "RGB"},     {COLOR_NV12_TO_BGR, "UV", "BGR"},     {COLOR_NV12_TO_RGBA, "UV", "RGBA"},
+    {COLOR_NV12_TO_BGRA, "UV", "BGRA"},   {COLOR_NV21_TO_RGB, "VU", "RGB"},     {COLOR_NV21_TO_BGR, "VU", "BGR"},
+    {COLOR_NV21_TO_RGBA, "VU", "RGBA"},   {COLOR_NV21_TO_BGRA, "VU", "BGRA"},   {COLOR_I420_TO_RGB, "U,V", "RGB"},
+    {COLOR_I420_TO_BGR, "U,V", "BGR"},    {COLOR_I420_TO_RGBA, "U,V", "RGBA"},  {COLOR_I420_TO_BGRA, "U,V", "BGRA"},
+    {COLOR_YV12_TO_RGB, "V,U", "RGB"},    {COLOR_YV12_TO_BGR, "V,U", "BGR"},    {COLOR_YV12_TO_RGBA, "V,U", "RGBA"},
+    {COLOR_YV12_TO_BGRA, "V,U", "BGRA"},  {COLOR_UYVY_TO_RGB, "UYVY", "RGB"},   {COLOR_UYVY_TO_BGR, "UYVY", "BGR"},
+    {COLOR_UYVY_TO_RGBA, "UYVY", "RGBA"}, {COLOR_UYVY_TO_BGRA, "UYVY", "BGRA"}, {COLOR_YUYV_TO_RGB, "YUYV", "RGB"},
+    {COLOR_YUYV_TO_BGR, "YUYV", "BGR"},   {COLOR_YUYV_TO_RGBA, "YUYV", "RGBA"}, {COLOR_YUYV_TO_BGRA, "YUYV", "BGRA"},
+    {COLOR_YVYU_TO_RGB, "YVYU", "RGB"},   {COLOR_YVYU_TO_BGR, "YVYU", "BGR"},   {COLOR_YVYU_TO_RGBA, "YVYU", "RGBA"},
+    {COLOR_YVYU_TO_BGRA, "YVYU", "BGRA"},
+};
+const FrameCode toFrames[] = {
+    {COLOR_RGB_TO_I420, "U,V", "RGB"},   {COLOR_BGR_TO_I420, "U,V", "BGR"},   {COLOR_RGBA_TO_I420, "U,V", "RGBA"},
+    {COLOR_BGRA_TO_I420, "U,V", "BGRA"}, {COLOR_RGB_TO_YV12, "V,U", "RGB"},   {COLOR_BGR_TO_YV12, "V,U", "BGR"},
+    {COLOR_RGBA_TO_YV12, "V,U", "RGBA"}, {COLOR_BGRA_TO_YV12, "V,U", "BGRA"},
+};
+
 }  // namespace
 
 // Every layout of chroma, and back: 6 rows leave a plane that starts in the middle of a row of the frame.
@@ -184,37 +208,25 @@ TEST(Color, Frames) {
         const auto half = [&](int h, int x) {
             return frame.at<uchar>(size.height + h / 2, h % 2 * (size.width / 2) + x);
         };
-        for (int code = COLOR_NV12_TO_RGB; code <= COLOR_YVYU_TO_BGRA; code++) {
-            const bool pairs = code <= COLOR_NV21_TO_BGRA, planes = !pairs && code <= COLOR_I420_TO_BGRA;
-            if (code == COLOR_YUV420_TO_GRAY || code == 109 || code == 110 || code == 113 || code == 114) continue;
-            SCOPED_TRACE(testing::Message() << "code " << code << ", width " << size.width);
+        for (const FrameCode& c : fromFrames) {
+            SCOPED_TRACE(testing::Message() << "code " << c.code << ", width " << size.width);
+            const size_t placeOfU = c.frame.find('U'), placeOfV = c.frame.find('V');
+            const bool isPacked = c.frame.size() == 4, hasPlanes = c.frame[1] == ',';
             Mat dst;
-            cvtColor(pairs || planes ? frame : packed, dst, code);
+            cvtColor(isPacked ? packed : frame, dst, c.code);
             ASSERT_EQ(dst.size(), size);
-            const bool redFirst = pairs || planes ? code % 2 == 0 : code % 2 != 0;
+            ASSERT_EQ(dst.type(), KX_8UC(int(c.picture.size())));
             for (int y = 0; y < size.height; y++)
                 for (int x = 0; x < size.width; x++) {
-                    int luma, u, v;
-                    if (pairs) {
-                        const uchar* const p = frame.ptr(size.height + y / 2) + x / 2 * 2;
-                        luma = frame.at<uchar>(y, x);
-                        u = p[code / 2 % 2 == 0];
-                        v = p[code / 2 % 2 != 0];
-                    } else if (planes) {
-                        luma = frame.at<uchar>(y, x);
-                        u = half(y / 2, x / 2);
-                        v = half(size.height / 2 + y / 2, x / 2);
-                        if (code / 2 % 2) std::swap(u, v);
-                    } else {
-                        const uchar* const p = packed.ptr(y) + x / 2 * 4;
-                        const bool lumaLast = code <= 112, vFirst = code >= 115 && (code - 115) / 2 % 2;
-                        luma = p[x % 2 * 2 + lumaLast];
-                        u = p[1 - lumaLast + 2 * vFirst];
-                        v = p[3 - lumaLast - 2 * vFirst];
-                    }
-                    const auto color = frameColor(luma, u, v);
+                    const uchar* const pair =
+                        isPacked ? packed.ptr(y, x / 2 * 2) : frame.ptr(size.height + y / 2, x / 2 * 2);
+                    const auto chroma = [&](size_t place) -> int {
+                        return hasPlanes ? half(int(place / 2) * (size.height / 2) + y / 2, x / 2) : pair[place];
+                    };
+                    const int luma = isPacked ? pair[c.frame.find('Y') + x % 2 * 2] : frame.at<uchar>(y, x);
+                    const auto color = frameColor(luma, chroma(placeOfU), chroma(placeOfV));
                     const uchar* const d = dst.ptr(y, x);
-                    for (int c = 0; c < 3; c++) ASSERT_EQ(d[c], color[redFirst ? 2 - c : c]) << x << ", " << y;
+                    for (int i = 0; i < 3; i++) ASSERT_EQ(d[c.picture.find("BGR"[i])], color[i]) << x << ", " << y;
                     ASSERT_TRUE(dst.channels() == 3 || d[3] == 255);
                 }
         }
@@ -227,21 +239,20 @@ TEST(Color, Frames) {
         EXPECT_TRUE(same(luma, frame.rowRange(0, size.height)));
 
         const Mat picture = randomImage(size, KX_8UC4);
-        for (int code = COLOR_RGB_TO_I420; code <= COLOR_BGRA_TO_YV12; code++) {
+        for (const FrameCode& c : toFrames) {
             Mat dst;
-            cvtColor(picture, dst, code);
+            cvtColor(picture, dst, c.code);
             ASSERT_EQ(dst.size(), Size(size.width, size.height * 3 / 2));
-            const bool vFirst = code >= COLOR_RGB_TO_YV12;
             for (int y = 0; y < size.height; y++)
                 for (int x = 0; x < size.width; x++) {
                     const auto sum = [&](int px, int py, int r, int g, int b, int offset) {
                         const uchar* const p = picture.ptr(py, px);
-                        const int red = code % 2 ? 0 : 2;
-                        return (p[red] * r + p[1] * g + p[2 - red] * b + (offset << 20) + (1 << 19)) >> 20;
+                        const int red = p[c.picture.find('R')], blue = p[c.picture.find('B')];
+                        return (red * r + p[1] * g + blue * b + (offset << 20) + (1 << 19)) >> 20;
                     };
                     ASSERT_EQ(dst.at<uchar>(y, x), sum(x, y, 269484, 528482, 102760, 16));
-                    const int h = y / 2 + (vFirst ? size.height / 2 : 0), i = h % 2 * (size.width / 2) + x / 2;
-                    ASSERT_EQ(dst.at<uchar>(size.height + h / 2, i),
+                    const int h = y / 2 + int(c.frame.find('U') / 2) * (size.height / 2);
+                    ASSERT_EQ(dst.at<uchar>(size.height + h / 2, h % 2 * (size.width / 2) + x / 2),
                               sum(x & ~1, y & ~1, -155188, -305135, 460324, 128));
                 }
         }

@@ -1,6 +1,8 @@
 // Color conversion of whole images: what a code asks for, and what a conversion takes and gives.
 #include "kestrix2/imgproc/color.hpp"
 
+#include <array>
+
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/color/conversion.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -12,158 +14,235 @@ namespace {
 
 constexpr char unsupportedCode[] = "Unknown/unsupported color conversion code";
 
-bool isOneOf(int code, std::initializer_list<int> codes) {
-    return std::find(codes.begin(), codes.end(), code) != codes.end();
-}
-constexpr bool isWithin(int code, int first, int last) { return first <= code && code <= last; }
+// What a code stands for.
+struct Meaning {
+    int code;
+    void (*convert)(InputArray src, OutputArray dst, int dcn, const Meaning& m);
+    int channels;   // of the result, if the caller doesn't say and the conversion leaves a choice
+    bool redFirst;  // on the side of the colors; between two orders of them, whether they are exchanged
+    int detail;     // which the conversion explains
+};
 
-// Of codes for pictures with a color side, whether red comes first there.
-bool isRedFirst(int code) {
-    if (isWithin(code, COLOR_NV12_TO_RGB, COLOR_I420_TO_BGRA)) return code % 2 == 0;
-    if (isWithin(code, COLOR_UYVY_TO_RGB, COLOR_YVYU_TO_BGRA) || isWithin(code, COLOR_RGB_TO_I420, COLOR_BGRA_TO_YV12))
-        return code % 2 != 0;
-    return !isOneOf(code, {0, 1, 6, 10, 12, 14, 16, 18, 22, 24, 26, 28, 36, 38, 82, 84});
-}
-
-// How many channels a result has if the caller doesn't say, where that is a question.
-int channelsFor(int code) {
-    return isOneOf(code, {0, 2, 5, 9, 18, 19, 28, 29, 111, 112}) ||
-                   isWithin(code, COLOR_NV12_TO_RGBA, COLOR_NV21_TO_BGRA) ||
-                   isWithin(code, COLOR_YV12_TO_RGBA, COLOR_I420_TO_BGRA) ||
-                   isWithin(code, COLOR_YUYV_TO_RGBA, COLOR_YVYU_TO_BGRA)
-               ? 4
-               : 3;
-}
-
-void changeOrder(InputArray src, OutputArray dst, int dcn, bool redFirst) {
-    const Conversion c(src, dst, dcn, colorChannels, colorChannels, anyColorDepth);
-    hal::cvtBGRtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                     c.src.channels(), dcn, redFirst);
-}
-
-void toGray(InputArray src, OutputArray dst, bool redFirst) {
-    const Conversion c(src, dst, 1, colorChannels, 1, anyColorDepth);
-    hal::cvtBGRtoGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                      c.src.channels(), redFirst);
-}
-
-void fromGray(InputArray src, OutputArray dst, int dcn) {
+void fromGray(InputArray src, OutputArray dst, int dcn, const Meaning&) {
     const Conversion c(src, dst, dcn, 1, colorChannels, anyColorDepth);
     hal::cvtGraytoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(), dcn);
 }
 
-void toWords(InputArray src, OutputArray dst, bool redFirst, int greenBits) {
+void toGray(InputArray src, OutputArray dst, int, const Meaning& m) {
+    const Conversion c(src, dst, 1, colorChannels, 1, anyColorDepth);
+    hal::cvtBGRtoGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
+                      c.src.channels(), m.redFirst);
+}
+
+void changeOrder(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
+    if (src.channels() == 1) return fromGray(src, dst, dcn, m);
+    const Conversion c(src, dst, dcn, colorChannels, colorChannels, anyColorDepth);
+    hal::cvtBGRtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
+                     c.src.channels(), dcn, m.redFirst);
+}
+
+// Words of 16 bits. The detail is how many of them green has.
+void toWords(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 2, colorChannels, 2);
     hal::cvtBGRtoBGR5x5(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.channels(),
-                        redFirst, greenBits);
+                        m.redFirst, m.detail);
 }
-
-void fromWords(InputArray src, OutputArray dst, int dcn, bool redFirst, int greenBits) {
+void fromWords(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 2, colorChannels);
-    hal::cvtBGR5x5toBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, redFirst,
-                        greenBits);
+    hal::cvtBGR5x5toBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, m.redFirst,
+                        m.detail);
 }
-
-void grayToWords(InputArray src, OutputArray dst, int greenBits) {
+void grayToWords(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 2, 1, 2);
-    hal::cvtGraytoBGR5x5(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, greenBits);
+    hal::cvtGraytoBGR5x5(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, m.detail);
 }
-
-void wordsToGray(InputArray src, OutputArray dst, int greenBits) {
+void wordsToGray(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 1, 2, 1);
-    hal::cvtBGR5x5toGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, greenBits);
+    hal::cvtBGR5x5toGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, m.detail);
 }
 
-void premultiply(InputArray src, OutputArray dst, bool back) {
+void premultiply(InputArray src, OutputArray dst, int, const Meaning&) {
     const Conversion c(src, dst, 4, 4, 4);
-    (back ? hal::cvtMultipliedRGBAtoRGBA : hal::cvtRGBAtoMultipliedRGBA)(c.src.data, c.src.step, c.dst.data, c.dst.step,
-                                                                         c.src.cols, c.src.rows);
+    hal::cvtRGBAtoMultipliedRGBA(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows);
+}
+void unmultiply(InputArray src, OutputArray dst, int, const Meaning&) {
+    const Conversion c(src, dst, 4, 4, 4);
+    hal::cvtMultipliedRGBAtoRGBA(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows);
 }
 
-void toLuma(InputArray src, OutputArray dst, bool redFirst, bool ycrcb) {
+// Luma and two color differences, the red one first if the detail says so.
+enum Differences { Yuv = 0, YCrCb = 1 };
+void toLuma(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 3, colorChannels, 3, anyColorDepth);
     hal::cvtBGRtoYUV(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                     c.src.channels(), redFirst, ycrcb);
+                     c.src.channels(), m.redFirst, m.detail == YCrCb);
 }
-
-void fromLuma(InputArray src, OutputArray dst, int dcn, bool redFirst, bool ycrcb) {
+void fromLuma(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 3, colorChannels, anyColorDepth);
     hal::cvtYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(), dcn,
-                     redFirst, ycrcb);
+                     m.redFirst, m.detail == YCrCb);
 }
 
-// Chroma in pairs, or in planes of its own.
-void fromFrame(InputArray src, OutputArray dst, int dcn, bool redFirst, bool pairs, int chromaOrder) {
+// Frames. The detail is the order of their chroma, which comes in pairs, in planes of its own or between the luma.
+enum Chroma { UV = 0, VU = 1 };
+void fromPairs(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 1, colorChannels, onlyBytes, FrameSize::OfPicture);
-    if (pairs)
-        hal::cvtTwoPlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.dst.cols, c.dst.rows, dcn, redFirst,
-                                 chromaOrder);
-    else
-        hal::cvtThreePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.dst.cols, c.dst.rows, dcn,
-                                   redFirst, chromaOrder);
+    hal::cvtTwoPlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.dst.cols, c.dst.rows, dcn, m.redFirst,
+                             m.detail);
 }
-
-void toFrame(InputArray src, OutputArray dst, bool redFirst, int chromaOrder) {
+void fromPlanes(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
+    const Conversion c(src, dst, dcn, 1, colorChannels, onlyBytes, FrameSize::OfPicture);
+    hal::cvtThreePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.dst.cols, c.dst.rows, dcn, m.redFirst,
+                               m.detail);
+}
+void toPlanes(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 1, colorChannels, 1, onlyBytes, FrameSize::OfFrame);
     hal::cvtBGRtoThreePlaneYUV(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.channels(),
-                               redFirst, chromaOrder);
+                               m.redFirst, m.detail == UV ? 1 : 2);
 }
-
-void lumaOfFrame(InputArray src, OutputArray dst) {
+void lumaOfFrame(InputArray src, OutputArray dst, int, const Meaning&) {
     const Conversion c(src, dst, 1, 1, 1, onlyBytes, FrameSize::OfPicture);
     c.src.rowRange(0, c.dst.rows).copyTo(c.dst);
 }
 
-void fromPackedFrame(InputArray src, OutputArray dst, int dcn, bool redFirst, int chromaOrder, int lumaOffset) {
+template <int luma>  // where it lies among the two bytes of a pixel
+void fromPacked(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     KX_RequireIn("cvtColorOnePlaneYUV2BGR", src.cols() % 2 == 0, Error::AssertionFailed, "sz.width % 2 == 0");
     const Conversion c(src, dst, dcn, 2, colorChannels);
-    hal::cvtOnePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, redFirst,
-                             chromaOrder, lumaOffset);
+    hal::cvtOnePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, m.redFirst,
+                             m.detail, luma);
+}
+template <int luma>
+void lumaOfPacked(InputArray src, OutputArray dst, int, const Meaning&) {
+    KX_RequireIn("cvtColorYUV2Gray_ch", src.channels() == 2 && src.depth() == KX_8U, Error::AssertionFailed,
+                 "_src.channels() == 2 && _src.depth() == KX_8U");
+    extractChannel(src, dst, luma);
 }
 
-void lumaOfPackedFrame(InputArray _src, OutputArray dst, int coi) {
-    KX_RequireIn("cvtColorYUV2Gray_ch", _src.channels() == 2 && _src.depth() == KX_8U, Error::AssertionFailed,
-                 "_src.channels() == 2 && _src.depth() == KX_8U");
-    extractChannel(_src, dst, coi);
+constexpr bool Bgr = false, Rgb = true, Same = false, Exchanged = true;
+
+constexpr Meaning meanings[] = {
+    {COLOR_BGR_TO_BGRA, changeOrder, 4, Same, 0},
+    {COLOR_BGRA_TO_BGR, changeOrder, 3, Same, 0},
+    {COLOR_BGR_TO_RGBA, changeOrder, 4, Exchanged, 0},
+    {COLOR_BGRA_TO_RGB, changeOrder, 3, Exchanged, 0},
+    {COLOR_BGR_TO_RGB, changeOrder, 3, Exchanged, 0},
+    {COLOR_BGRA_TO_RGBA, changeOrder, 4, Exchanged, 0},
+
+    {COLOR_BGR_TO_GRAY, toGray, 1, Bgr, 0},
+    {COLOR_RGB_TO_GRAY, toGray, 1, Rgb, 0},
+    {COLOR_BGRA_TO_GRAY, toGray, 1, Bgr, 0},
+    {COLOR_RGBA_TO_GRAY, toGray, 1, Rgb, 0},
+    {COLOR_GRAY_TO_BGR, fromGray, 3, Bgr, 0},
+    {COLOR_GRAY_TO_BGRA, fromGray, 4, Bgr, 0},
+
+    {COLOR_BGR_TO_565, toWords, 2, Bgr, 6},
+    {COLOR_RGB_TO_565, toWords, 2, Rgb, 6},
+    {COLOR_BGRA_TO_565, toWords, 2, Bgr, 6},
+    {COLOR_RGBA_TO_565, toWords, 2, Rgb, 6},
+    {COLOR_565_TO_BGR, fromWords, 3, Bgr, 6},
+    {COLOR_565_TO_RGB, fromWords, 3, Rgb, 6},
+    {COLOR_565_TO_BGRA, fromWords, 4, Bgr, 6},
+    {COLOR_565_TO_RGBA, fromWords, 4, Rgb, 6},
+    {COLOR_GRAY_TO_565, grayToWords, 2, Bgr, 6},
+    {COLOR_565_TO_GRAY, wordsToGray, 1, Bgr, 6},
+
+    {COLOR_BGR_TO_555, toWords, 2, Bgr, 5},
+    {COLOR_RGB_TO_555, toWords, 2, Rgb, 5},
+    {COLOR_BGRA_TO_555, toWords, 2, Bgr, 5},
+    {COLOR_RGBA_TO_555, toWords, 2, Rgb, 5},
+    {COLOR_555_TO_BGR, fromWords, 3, Bgr, 5},
+    {COLOR_555_TO_RGB, fromWords, 3, Rgb, 5},
+    {COLOR_555_TO_BGRA, fromWords, 4, Bgr, 5},
+    {COLOR_555_TO_RGBA, fromWords, 4, Rgb, 5},
+    {COLOR_GRAY_TO_555, grayToWords, 2, Bgr, 5},
+    {COLOR_555_TO_GRAY, wordsToGray, 1, Bgr, 5},
+
+    {COLOR_RGBA_TO_PREMULTIPLIED, premultiply, 4, Rgb, 0},
+    {COLOR_PREMULTIPLIED_TO_RGBA, unmultiply, 4, Rgb, 0},
+
+    {COLOR_BGR_TO_YCRCB, toLuma, 3, Bgr, YCrCb},
+    {COLOR_RGB_TO_YCRCB, toLuma, 3, Rgb, YCrCb},
+    {COLOR_YCRCB_TO_BGR, fromLuma, 3, Bgr, YCrCb},
+    {COLOR_YCRCB_TO_RGB, fromLuma, 3, Rgb, YCrCb},
+    {COLOR_BGR_TO_YUV, toLuma, 3, Bgr, Yuv},
+    {COLOR_RGB_TO_YUV, toLuma, 3, Rgb, Yuv},
+    {COLOR_YUV_TO_BGR, fromLuma, 3, Bgr, Yuv},
+    {COLOR_YUV_TO_RGB, fromLuma, 3, Rgb, Yuv},
+
+    {COLOR_NV12_TO_RGB, fromPairs, 3, Rgb, UV},
+    {COLOR_NV12_TO_BGR, fromPairs, 3, Bgr, UV},
+    {COLOR_NV12_TO_RGBA, fromPairs, 4, Rgb, UV},
+    {COLOR_NV12_TO_BGRA, fromPairs, 4, Bgr, UV},
+    {COLOR_NV21_TO_RGB, fromPairs, 3, Rgb, VU},
+    {COLOR_NV21_TO_BGR, fromPairs, 3, Bgr, VU},
+    {COLOR_NV21_TO_RGBA, fromPairs, 4, Rgb, VU},
+    {COLOR_NV21_TO_BGRA, fromPairs, 4, Bgr, VU},
+    {COLOR_I420_TO_RGB, fromPlanes, 3, Rgb, UV},
+    {COLOR_I420_TO_BGR, fromPlanes, 3, Bgr, UV},
+    {COLOR_I420_TO_RGBA, fromPlanes, 4, Rgb, UV},
+    {COLOR_I420_TO_BGRA, fromPlanes, 4, Bgr, UV},
+    {COLOR_YV12_TO_RGB, fromPlanes, 3, Rgb, VU},
+    {COLOR_YV12_TO_BGR, fromPlanes, 3, Bgr, VU},
+    {COLOR_YV12_TO_RGBA, fromPlanes, 4, Rgb, VU},
+    {COLOR_YV12_TO_BGRA, fromPlanes, 4, Bgr, VU},
+    {COLOR_RGB_TO_I420, toPlanes, 1, Rgb, UV},
+    {COLOR_BGR_TO_I420, toPlanes, 1, Bgr, UV},
+    {COLOR_RGBA_TO_I420, toPlanes, 1, Rgb, UV},
+    {COLOR_BGRA_TO_I420, toPlanes, 1, Bgr, UV},
+    {COLOR_RGB_TO_YV12, toPlanes, 1, Rgb, VU},
+    {COLOR_BGR_TO_YV12, toPlanes, 1, Bgr, VU},
+    {COLOR_RGBA_TO_YV12, toPlanes, 1, Rgb, VU},
+    {COLOR_BGRA_TO_YV12, toPlanes, 1, Bgr, VU},
+    {COLOR_YUV420_TO_GRAY, lumaOfFrame, 1, Bgr, 0},
+
+    {COLOR_UYVY_TO_RGB, fromPacked<1>, 3, Rgb, UV},
+    {COLOR_UYVY_TO_BGR, fromPacked<1>, 3, Bgr, UV},
+    {COLOR_UYVY_TO_RGBA, fromPacked<1>, 4, Rgb, UV},
+    {COLOR_UYVY_TO_BGRA, fromPacked<1>, 4, Bgr, UV},
+    {COLOR_YUYV_TO_RGB, fromPacked<0>, 3, Rgb, UV},
+    {COLOR_YUYV_TO_BGR, fromPacked<0>, 3, Bgr, UV},
+    {COLOR_YUYV_TO_RGBA, fromPacked<0>, 4, Rgb, UV},
+    {COLOR_YUYV_TO_BGRA, fromPacked<0>, 4, Bgr, UV},
+    {COLOR_YVYU_TO_RGB, fromPacked<0>, 3, Rgb, VU},
+    {COLOR_YVYU_TO_BGR, fromPacked<0>, 3, Bgr, VU},
+    {COLOR_YVYU_TO_RGBA, fromPacked<0>, 4, Rgb, VU},
+    {COLOR_YVYU_TO_BGRA, fromPacked<0>, 4, Bgr, VU},
+    {COLOR_UYVY_TO_GRAY, lumaOfPacked<1>, 1, Bgr, 0},
+    {COLOR_YUYV_TO_GRAY, lumaOfPacked<0>, 1, Bgr, 0},
+};
+
+constexpr auto byCode = [] {
+    std::array<Meaning, COLOR_GBRG_TO_BGRA + 1> table{};
+    for (const Meaning& m : meanings) table[m.code] = m;
+    return table;
+}();
+
+// Null for the codes of mosaics, and for those that don't exist.
+const Meaning* find(int code) {
+    const bool exists = 0 <= code && code < static_cast<int>(byCode.size()) && byCode[code].convert;
+    return exists ? &byCode[code] : nullptr;
+}
+
+bool isMosaic(int code) {
+    for (int first : {COLOR_RGGB_TO_BGR, COLOR_RGGB_TO_BGR_VNG, COLOR_RGGB_TO_GRAY, COLOR_RGGB_TO_BGR_EDGE_AWARE,
+                      COLOR_RGGB_TO_BGRA})
+        if (first <= code && code < first + 4) return true;
+    return false;
 }
 
 }  // namespace
 
-void cvtColor(InputArray _src, OutputArray dst, int code, int dcn) {
-    KX_Assert(!_src.empty());
-    const bool redFirst = isRedFirst(code);
-    const int asked = dcn;
-    if (dcn <= 0) dcn = channelsFor(code);
-    if (isWithin(code, 0, 5))
-        return _src.channels() == 1 ? fromGray(_src, dst, dcn) : changeOrder(_src, dst, dcn, redFirst);
-    if (isOneOf(code, {6, 7, 10, 11})) return toGray(_src, dst, redFirst);
-    if (isOneOf(code, {8, 9})) return fromGray(_src, dst, dcn);
-
-    if (isWithin(code, 12, 31)) {  // words with 6 bits of green, then the same with 5
-        const int greenBits = code < 22 ? 6 : 5, kind = (code - 12) % 10;
-        if (kind == 8) return grayToWords(_src, dst, greenBits);
-        if (kind == 9) return wordsToGray(_src, dst, greenBits);
-        return kind / 2 % 2 ? fromWords(_src, dst, dcn, redFirst, greenBits) : toWords(_src, dst, redFirst, greenBits);
-    }
-    if (isOneOf(code, {36, 37, 82, 83})) return toLuma(_src, dst, redFirst, code < 40);
-    if (isOneOf(code, {38, 39, 84, 85})) return fromLuma(_src, dst, dcn, redFirst, code < 40);
-
-    if (isWithin(code, 90, 97)) return fromFrame(_src, dst, dcn, redFirst, true, code / 2 % 2 == 0);
-    if (isWithin(code, 98, 105)) return fromFrame(_src, dst, dcn, redFirst, false, code / 2 % 2);
-    if (code == 106) return lumaOfFrame(_src, dst);
-    if (isOneOf(code, {107, 108, 111, 112})) return fromPackedFrame(_src, dst, dcn, redFirst, 0, 1);
-    if (isWithin(code, 115, 122)) return fromPackedFrame(_src, dst, dcn, redFirst, (code - 115) / 2 % 2, 0);
-    if (isOneOf(code, {123, 124})) return lumaOfPackedFrame(_src, dst, code == 123);
-    if (isOneOf(code, {125, 126})) return premultiply(_src, dst, code == 126);
-    if (isWithin(code, 127, 134)) return toFrame(_src, dst, redFirst, code <= 130 ? 1 : 2);
-
-    KX_Require(isWithin(code, 46, 49) || isWithin(code, 62, 65) || isWithin(code, 86, 89) || isWithin(code, 135, 142),
-               Error::BadFlag, unsupportedCode);
-    demosaicing(_src, dst, code, asked);
+void cvtColor(InputArray src, OutputArray dst, int code, int dcn) {
+    KX_Check(!src.empty(), "!_src.empty()");
+    if (const Meaning* const m = find(code)) return m->convert(src, dst, dcn > 0 ? dcn : m->channels, *m);
+    KX_Require(isMosaic(code), Error::BadFlag, unsupportedCode);
+    demosaicing(src, dst, code, dcn);
 }
 
 void cvtColorTwoPlane(InputArray src1, InputArray src2, OutputArray _dst, int code) {
-    KX_Require(isWithin(code, 90, 97), Error::BadFlag, unsupportedCode);
+    const Meaning* const m = find(code);
+    KX_Require(m && m->convert == fromPairs, Error::BadFlag, unsupportedCode);
     constexpr const char* self = "cvtColorTwoPlaneYUV2BGRpair";
     const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     Mat y = src1.getMat(), uv = src2.getMat();
@@ -174,11 +253,10 @@ void cvtColorTwoPlane(InputArray src1, InputArray src2, OutputArray _dst, int co
             "ysz.width == uvs.width * 2 && ysz.height == uvs.height * 2");
     require(y.channels() == 1 && uv.type() == KX_8UC2, "ysrc.channels() == 1 && uvsrc.type() == KX_8UC2");
 
-    const int dcn = channelsFor(code);
-    const Mat dst = createOutput(_dst, y.rows, y.cols, KX_8UC(dcn), {&y, &uv});
+    const Mat dst = createOutput(_dst, y.rows, y.cols, KX_8UC(m->channels), {&y, &uv});
     for (int row = 0; row < y.rows; row += 2)  // the raw form takes one step for both planes
         hal::cvtTwoPlaneYUVtoBGR(y.ptr(row), uv.ptr(row / 2), y.step, dst.data + row * dst.step, dst.step, y.cols, 2,
-                                 dcn, isRedFirst(code), code / 2 % 2 == 0);
+                                 m->channels, m->redFirst, m->detail);
 }
 
 }  // namespace kx

@@ -44,7 +44,7 @@ struct Direction {
 };
 constexpr Direction directions[8] = {{-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-1, 1}, {1, -1}, {-1, -1}, {1, 1}};
 
-// 1 / (2 n) for n directions, at n % 8; that for 7 has always been a little larger.
+// 1 / (2 n) for n directions, at n % 8, to six digits for 7: results depend on it.
 constexpr float scales[8] = {0.0625f, 0.5f, 0.25f, 1 / 6.f, 0.125f, 0.1f, 1 / 12.f, 0.0714286f};
 
 // The two missing colors of 16 pixels: those beside and above a green one, else green and the one at the corners.
