@@ -1,5 +1,6 @@
 // A room and the view from its window. The camera can't show both: above, three exposures. Below, the three fused into
-// one picture; then the light itself, merged from them and brought to the screen in three ways.
+// one picture; then the light itself, merged from them and brought to the screen in three ways. Into the last picture a
+// second lamp has been cloned, on the left of the window.
 #include <cmath>
 #include <kestrix2/imgproc.hpp>
 #include <kestrix2/photo.hpp>

@@ -16,11 +16,12 @@ public:
     Algorithm();
     virtual ~Algorithm();
 
-    virtual void clear();
-    virtual void write(FileStorage& fs) const;
+    // What an algorithm keeps. The base keeps nothing: its operations do nothing, and it is never empty.
+    virtual void clear();                       // forgets what was learned
+    virtual void write(FileStorage& fs) const;  // as entries of the map that is being written
+    virtual void read(const FileNode& node);    // from the map that `write` filled
+    virtual bool empty() const;                 // whether there is nothing to work with yet
     void write(const std::shared_ptr<FileStorage>& fs, const std::string& name) const;  // as a map of this name
-    virtual void read(const FileNode& node);
-    virtual bool empty() const;
 
     // Writes the algorithm to a file, under its default name.
     virtual void save(const std::string& filename) const;

@@ -101,8 +101,8 @@ namespace detail {
 
 #define KX_Error(code, message) ::kx::detail::fail(code, message, __func__, __FILE__, __LINE__)
 
-// Raises `code` with `message` unless the condition holds. The second form names the function that the caller knows,
-// where the check stands in a shared one.
+// Raises `code` with `message` unless the condition holds. The second form names another function than that in which the
+// check stands. Callers may compare these names, so they are part of the interface even where no such function exists.
 #define KX_Require(expr, code, message) KX_RequireIn(__func__, expr, code, message)
 #define KX_RequireIn(function, expr, code, message)                                                        \
     do {                                                                                                   \

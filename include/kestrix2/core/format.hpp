@@ -41,8 +41,8 @@ public:
 KX_API std::ostream& operator<<(std::ostream& out, const Ptr<Formatted>& text);
 KX_API std::ostream& operator<<(std::ostream& out, const Mat& m);
 
-// Points, sizes, rectangles, vectors and other values of several numbers print as a row. A std::vector `v` prints as
-// the column `Mat(v)`.
+// Points, sizes, rectangles, vectors and other values of several numbers print as a row. For a std::vector `v` write
+// `std::cout << Mat(v)`, which prints a column.
 template <class T, class = std::enable_if_t<(DataType<T>::channels > 1)>>
 std::ostream& operator<<(std::ostream& out, const T& v) {
     return out << Mat(1, DataType<T>::channels, DataType<T>::depth, const_cast<T*>(&v));

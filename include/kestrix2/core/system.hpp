@@ -33,7 +33,7 @@ KX_API extern bool useOptimizedFlag;
 // Set by an application that is about to end the process: objects of the GPU facade are then no longer taken apart.
 KX_API extern bool __termination;
 
-// The vendor's performance primitives, which this library does without.
+// Questions about separate primitives for single processors. There are none, and the answers say so.
 namespace zmp {
 KX_API uint64 getZmpFeatures();
 KX_API uint64 getZmpTopFeatures();

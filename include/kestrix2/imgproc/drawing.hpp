@@ -95,8 +95,9 @@ enum FontFaces {
     FONT_ITALIC = 16  // added to PLAIN, COMPLEX, TRIPLEX and COMPLEX_SMALL
 };
 
-// `org` is the left end of the baseline. For images stored from the bottom up the text is mirrored. What a face lacks
-// becomes a question mark.
+// `org` is the left end of the baseline. For images stored from the bottom up the text is mirrored. Texts
+// are ASCII, with FONT_COMPLEX also Cyrillic in UTF-8. Whatever else they hold, such as ends of lines, becomes a question
+// mark: one a character with FONT_COMPLEX, else one a byte.
 KX_API void putText(InputOutputArray img, const String& text, Point org, int fontFace, double fontScale,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, bool bottomLeftOrigin = false);
 

@@ -67,6 +67,9 @@ public:
     Size getOriginalWindowSize() const;  // the smallest objects it can find
     int getFeatureType() const;          // 0 Haar-like features, 1 local binary patterns
     void* getOldCascade();               // always null
+
+    // The generator is called with every image that is searched, but restricts nothing: objects are found wherever they
+    // are.
     void setMaskGenerator(const Ptr<BaseCascadeClassifier::MaskGenerator>& generator);
     Ptr<BaseCascadeClassifier::MaskGenerator> getMaskGenerator();
 

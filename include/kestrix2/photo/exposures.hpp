@@ -59,7 +59,7 @@ public:
     virtual void setLambda(float lambda) = 0;
     virtual int getSamples() const = 0;
     virtual void setSamples(int samples) = 0;
-    virtual bool getRandom() const = 0;  // samples at random places instead of a grid
+    virtual bool getRandom() const = 0;  // samples at places from std::rand, which differ between systems
     virtual void setRandom(bool random) = 0;
 };
 KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 5, bool random = false);

@@ -151,27 +151,29 @@ TEST_F(Filesystem, LocksKeepOtherProcessesOut) {
 }
 
 TEST_F(Filesystem, FindsDataFiles) {
-    for (const char* path : {"a/f", "b/f", "a/only", "h/data/g", "h/g", "h/models/g", "h/data/data-only"}) touch(path);
+    for (const char* path : {"a/f", "b/f", "a/only", "h/data/g.test", "h/g.test", "h/models/g.test", "h/data/data-only"}) touch(path);
     const auto find = [](const char* name) { return utils::findDataFile(name, false); };
     EXPECT_EQ(find("a/f"), "a/f");
-    EXPECT_EQ(find("a"), "") << "a directory is no data file";
+    EXPECT_EQ(find("h/data"), "") << "a directory is no data file";
     EXPECT_EQ(find(""), "");
     const Paths paths{"a", "b"}, subDirectories{"data", "", "models"};
     EXPECT_EQ(utils::findDataFile("f", nullptr, &paths, nullptr), "b/f");
     EXPECT_EQ(utils::findDataFile("only", nullptr, &paths, nullptr), "a/only");
     {
         const Setting hint("KESTRIX_DATA_PATH_HINT", "missing:h");
-        EXPECT_EQ(find("g"), "h/g");
+        EXPECT_EQ(find("g.test"), "h/g.test");
         EXPECT_EQ(find("data-only"), "h/data/data-only");
-        EXPECT_EQ(utils::findDataFile("g", nullptr, nullptr, &subDirectories), "h/models/g");
+        EXPECT_EQ(utils::findDataFile("g.test", nullptr, nullptr, &subDirectories), "h/models/g.test");
     }
-    EXPECT_ERROR(-2, "Kestrix: Can't find required data file: g", utils::findDataFile("g"));
+    EXPECT_ERROR(-2, "Kestrix: Can't find required data file: g.test", utils::findDataFile("g.test"));
 
     // The library knows where it was built, but the environment has the last word.
-    EXPECT_NE(find("../CMakeLists.txt"), "");
+    const std::filesystem::path program = std::filesystem::canonical("/proc/self/exe");
+    const std::string built = program.parent_path().filename() / program.filename();
+    EXPECT_NE(find(built.c_str()), "");
     const Setting places("KESTRIX_DATA_PATH", "a:b");
     EXPECT_EQ(find("only"), "a/only");
-    EXPECT_EQ(find("../CMakeLists.txt"), "");
+    EXPECT_EQ(find(built.c_str()), "");
 }
 
 }  // namespace

@@ -1,3 +1,4 @@
+// What every algorithm that keeps something can do, and how it goes into a file.
 #include "kestrix2/core/algorithm.hpp"
 
 #include "core/src/persistence/saving.hpp"

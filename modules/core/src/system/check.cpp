@@ -1,3 +1,4 @@
+// The texts of failed checks, which name both values and the relation that they should have.
 #include "kestrix2/core/check.hpp"
 
 #include <sstream>

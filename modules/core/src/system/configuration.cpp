@@ -1,3 +1,4 @@
+// Reading the environment: every kind of setting has a parser, and all share one road to their errors.
 #include "kestrix2/core/configuration.hpp"
 
 #include <charconv>

@@ -1,3 +1,4 @@
+// One record for each thread, made when the thread first asks for it.
 #include "core/src/system/core_tls.hpp"
 
 #include "core/src/system/singleton.hpp"

@@ -1,3 +1,5 @@
+// Where data files may lie: in the places of the caller, then of the environment, and only then of the build or the
+// installation.
 #include "kestrix2/core/datafile.hpp"
 
 #include <unistd.h>

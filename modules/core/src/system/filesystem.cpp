@@ -1,3 +1,4 @@
+// Files and directories by the calls of the operating system, whose errors become ours.
 #include "kestrix2/core/filesystem.hpp"
 
 #include <dirent.h>

@@ -1,3 +1,4 @@
+// Lists of files by patterns.
 #include <dirent.h>
 #include <sys/stat.h>
 

@@ -1,3 +1,4 @@
+// Messages by their level, to the platform's log and the standard streams.
 #include "kestrix2/core/logging.hpp"
 
 #include <atomic>

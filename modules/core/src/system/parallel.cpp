@@ -1,3 +1,4 @@
+// Loops that could be shared among threads. The library has none: the caller's thread does it all.
 #include "kestrix2/core/parallel.hpp"
 
 #include <cstdio>

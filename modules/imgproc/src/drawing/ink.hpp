@@ -1,3 +1,4 @@
+// What all shapes are drawn with.
 #pragma once
 
 #include <cstring>

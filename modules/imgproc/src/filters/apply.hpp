@@ -1,3 +1,4 @@
+// From an image and a filter to the result, wherever the caller wants it.
 #pragma once
 
 #include "imgproc/src/filters/kernel.hpp"
