@@ -37,21 +37,22 @@ inline void forValues(int begin, int end, F f) {
     for (int i = begin; i < end; i++) f(i);
 }
 
-// Calls f(src, dst) for every N values of a row. What is left at the end is done again with its neighbours, or in place
-// and in short rows through a buffer: f has one way to compute a value and always sees N of them.
-template <int N, class S, class D, class F>
-inline void forBlocks(const S* src, D* dst, int width, F f) {
-    int x = 0;
-    for (; x <= width - N; x += N) f(src + x, dst + x);
+// Calls f(src, dst) for every N values of a row, or pixels of `scn` and `dcn` channels. What is left at the end is done
+// again with its neighbours, or in place and in short rows through a buffer: f has one way to compute a value and
+// always sees N of them.
+template <int N, int scn = 1, int dcn = 1, class S, class D, class F>
+inline void forBlocks(const S* src, D* dst, ptrdiff_t width, F f) {
+    ptrdiff_t x = 0;
+    for (; x <= width - N; x += N) f(src + x * scn, dst + x * dcn);
     if (x >= width) return;
     if (x > 0 && static_cast<const void*>(src) != dst) {
-        f(src + width - N, dst + width - N);
+        f(src + (width - N) * scn, dst + (width - N) * dcn);
     } else {
-        S in[N] = {};
-        D out[N];
-        std::memcpy(in, src + x, (width - x) * sizeof(S));
+        S in[N * scn] = {};
+        D out[N * dcn];
+        std::memcpy(in, src + x * scn, (width - x) * scn * sizeof(S));
         f(static_cast<const S*>(in), static_cast<D*>(out));
-        std::memcpy(dst + x, out, (width - x) * sizeof(D));
+        std::memcpy(dst + x * dcn, out, (width - x) * dcn * sizeof(D));
     }
 }
 

@@ -16,6 +16,13 @@ namespace kx {
 using DepthTypes = std::tuple<uchar, schar, ushort, short, int, float, double, float16_t>;
 template <int depth>
 using DepthType = std::tuple_element_t<depth, DepthTypes>;
+template <class T, int depth = 0>
+constexpr int depthOf() {
+    if constexpr (std::is_same_v<T, DepthType<depth>>)
+        return depth;
+    else
+        return depthOf<T, depth + 1>();
+}
 
 namespace detail {
 
@@ -44,12 +51,48 @@ constexpr auto byDepths(Pick pick) {
         [=]<class D> { return byEveryDepth([=]<class S> { return pick.template operator()<S, D>(); }); });
 }
 
+// The same for these types, or these pairs of source and destination, alone. All others have null.
+template <class... T, class Pick>
+constexpr auto byTypes(Pick pick) {
+    std::array<std::common_type_t<decltype(pick.template operator()<T>())...>, KX_DEPTH_MAX> table{};
+    ((table[depthOf<T>()] = pick.template operator()<T>()), ...);
+    return table;
+}
+template <class S, class D>
+struct From {
+    template <class Pick>
+    static constexpr auto entry(Pick pick) {
+        return pick.template operator()<S, D>();
+    }
+    static constexpr int source = depthOf<S>(), destination = depthOf<D>();
+};
+template <class... Pair, class Pick>
+constexpr auto byPairs(Pick pick) {
+    std::array<std::array<std::common_type_t<decltype(Pair::entry(pick))...>, KX_DEPTH_MAX>, KX_DEPTH_MAX> table{};
+    ((table[Pair::destination][Pair::source] = Pair::entry(pick)), ...);
+    return table;
+}
+
 // By the size of an element in bytes, up to 32. Sizes that are not in the list have null.
 template <int... Size, class Pick>
 constexpr auto byElementSize(Pick pick) {
     std::array<decltype(pick.template operator()<1>()), 33> table{};
     ((table[Size] = pick.template operator()<Size>()), ...);
     return table;
+}
+
+// Where a loop stands in the middle of a function, a call does instead of a table: f.operator()<T>() for the type that
+// a depth stands for, and f.operator()<channels>() for their number. The last one serves for all that aren't in the
+// list.
+template <class... T, class F>
+void withType(int depth, F f) {
+    int left = sizeof...(T);
+    (void)((--left == 0 || depth == depthOf<T>() ? (f.template operator()<T>(), true) : false) || ...);
+}
+template <int... Channels, class F>
+void withChannels(int cn, F f) {
+    int left = sizeof...(Channels);
+    (void)((--left == 0 || cn == Channels ? (f.template operator()<Channels>(), true) : false) || ...);
 }
 
 }  // namespace kx

@@ -99,7 +99,7 @@ void toColors(const uint8_t* const (&y)[rows], const uint8_t* chroma, bool vFirs
         for (int k = 0; k < rows; k++) std::memcpy(dst[k], out[k], width * dcn);
         return;
     }
-    withChannels(dcn, [&]<int cn>() {
+    withChannels<3, 4>(dcn, [&]<int cn>() {
         cover(width, [&](int x) {
             const u16x16 pairs = load<u16x16>(chroma + x), first = pairs & splat<u16x16>(255), second = pairs >> 8;
             const Chroma shared(vFirst ? second : first, vFirst ? first : second);
@@ -226,7 +226,7 @@ void toFrame(const uint8_t* const (&src)[2], uint8_t* const (&y)[2], uint8_t* ch
 
 void cvtBGRtoTwoPlaneYUV(const uchar* src, size_t srcStep, uchar* y, uchar* uv, size_t dstStep, int width, int height,
                          int scn, bool redFirst, int chromaOrder) {
-    withChannels(scn, [&]<int cn>() {
+    withChannels<3, 4>(scn, [&]<int cn>() {
         for (int row = 0; row < height; row += 2, src += 2 * srcStep, y += 2 * dstStep, uv += dstStep)
             toFrame<cn>({src, src + srcStep}, {y, y + dstStep}, uv, width, redFirst, chromaOrder == 2);
     });

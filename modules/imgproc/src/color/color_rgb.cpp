@@ -22,12 +22,12 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
                  int scn, int dcn, bool redFirst) {
     KX_RequireIn("RGB2RGB", scn == 3 || scn == 4, Error::AssertionFailed, "srccn == 3 || srccn == 4");
     KX_RequireIn("RGB2RGB", dcn == 3 || dcn == 4, Error::AssertionFailed, "dstcn == 3 || dstcn == 4");
-    withColorType(depth, [&]<class T>(T) {
-        withChannels(scn, [&]<int from>() {
-            withChannels(dcn, [&]<int to>() {
+    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
+        withChannels<3, 4>(scn, [&]<int from>() {
+            withChannels<3, 4>(dcn, [&]<int to>() {
                 using V = simd::Vec<T>;
                 forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
-                    forPixels<V::lanes, from, to>(s, d, width, [=](const T* p, T* q) {
+                    forBlocks<V::lanes, from, to>(s, d, width, [=](const T* p, T* q) {
                         V in[from], out[to];
                         loadChannels(p, in);
                         out[0] = in[redFirst ? 2 : 0];
@@ -44,11 +44,11 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
 
 void cvtGraytoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                   int dcn) {
-    withColorType(depth, [&]<class T>(T) {
-        withChannels(dcn, [&]<int to>() {
+    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
+        withChannels<3, 4>(dcn, [&]<int to>() {
             using V = simd::Vec<T>;
             forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
-                forPixels<V::lanes, 1, to>(s, d, width, [](const T* p, T* q) {
+                forBlocks<V::lanes, 1, to>(s, d, width, [](const T* p, T* q) {
                     V out[to];
                     out[0] = out[1] = out[2] = load<V>(p);
                     if constexpr (to == 4) out[3] = splat<V>(opaque<T>);
@@ -73,7 +73,7 @@ struct GrayWeights {
 template <int scn>
 void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
     const WeightedSum<15> gray(GrayWeights<int>(9798, 19235, 3735, redFirst).w);
-    forPixels<32, scn, 1>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+    forBlocks<32, scn, 1>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
         u8x32 in[scn];
         loadChannels(p, in);
         s32x8 sum[4];
@@ -85,7 +85,7 @@ void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
 template <int scn>
 void toGray(const uint16_t* src, uint16_t* dst, int width, bool redFirst) {
     const GrayWeights<int> weights(4899, 9617, 1868, redFirst);
-    forPixels<16, scn, 1>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
+    forBlocks<16, scn, 1>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
         u16x16 in[scn];
         loadChannels(p, in);
         u32x8 low = splat<u32x8>(8192), high = low;
@@ -110,16 +110,16 @@ void toGray(const float* src, float* dst, int width, bool redFirst) {
         };
     };
     const ptrdiff_t groups = width - width % 4;
-    forPixels<8, scn, 1>(src, dst, groups, weigh(0, 1));
-    forPixels<8, scn, 1>(src + groups * scn, dst + groups, width - groups, weigh(1, 0));
+    forBlocks<8, scn, 1>(src, dst, groups, weigh(0, 1));
+    forBlocks<8, scn, 1>(src + groups * scn, dst + groups, width - groups, weigh(1, 0));
 }
 
 }  // namespace
 
 void cvtBGRtoGray(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                   int scn, bool redFirst) {
-    withColorType(depth, [&]<class T>(T) {
-        withChannels(scn, [&]<int from>() {
+    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
+        withChannels<3, 4>(scn, [&]<int from>() {
             forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
                               [=](const T* s, T* d) { toGray<from>(s, d, width, redFirst); });
         });

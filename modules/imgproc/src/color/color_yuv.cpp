@@ -67,7 +67,7 @@ void toLuma(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
     const WeightedSum<14> luma(LumaWeights<int>(c, o).w);
     const Factor ofRed(c.toLuma[3]), ofBlue(c.toLuma[4]);
     const s16x16 middle = splat<s16x16>(128);
-    forPixels<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+    forBlocks<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
         u8x32 in[scn], out[3];
         loadChannels(p, in);
         s32x8 sum[4];
@@ -90,7 +90,7 @@ void toColor(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
     const auto& c = (o.ycrcb ? ycrcbInt : yuvInt).toColor;
     const Factor toRed(c[0]), toBlue(c[3]);
     const s16x16 toGreen = as<s16x16>(splat<s32x8>((c[1] & 0xFFFF) | c[2] * 65536)), middle = splat<s16x16>(128);
-    forPixels<32, 3, dcn>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+    forBlocks<32, 3, dcn>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
         u8x32 in[3], out[dcn];
         loadChannels(p, in);
         o.arrangeDifferences(in);
@@ -118,7 +118,7 @@ void toLuma(const uint16_t* src, uint16_t* dst, int width, const Order& o) {
     const Coefficients<int>& c = o.ycrcb ? ycrcbInt : yuvInt;
     const LumaWeights<int> weights(c, {false, o.ycrcb});
     const auto all = [](int v) { return splat<s32x8>(v); };
-    forPixels<16, scn, 3>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
+    forBlocks<16, scn, 3>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
         u16x16 in[scn], out[3];
         loadChannels(p, in);
         o.arrangeColors(in);
@@ -142,7 +142,7 @@ template <int dcn>
 void toColor(const uint16_t* src, uint16_t* dst, int width, const Order& o) {
     const auto& c = (o.ycrcb ? ycrcbInt : yuvInt).toColor;
     const auto all = [](int v) { return splat<s32x8>(v); };
-    forPixels<16, 3, dcn>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
+    forBlocks<16, 3, dcn>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
         u16x16 in[3], out[dcn];
         loadChannels(p, in);
         o.arrangeDifferences(in);
@@ -184,8 +184,8 @@ void toLuma(const float* src, float* dst, int width, const Order& o) {
         };
     };
     const ptrdiff_t groups = width - width % 4;
-    forPixels<8, scn, 3>(src, dst, groups, convert(0, 1));
-    forPixels<8, scn, 3>(src + groups * scn, dst + groups * 3, width - groups, convert(1, 0));
+    forBlocks<8, scn, 3>(src, dst, groups, convert(0, 1));
+    forBlocks<8, scn, 3>(src + groups * scn, dst + groups * 3, width - groups, convert(1, 0));
 }
 
 template <int dcn>
@@ -207,8 +207,8 @@ void toColor(const float* src, float* dst, int width, const Order& o) {
         };
     };
     const ptrdiff_t groups = width - width % 4;
-    forPixels<8, 3, dcn>(src, dst, groups, convert(true));
-    forPixels<8, 3, dcn>(src + groups * 3, dst + groups * dcn, width - groups, convert(false));
+    forBlocks<8, 3, dcn>(src, dst, groups, convert(true));
+    forBlocks<8, 3, dcn>(src + groups * 3, dst + groups * dcn, width - groups, convert(false));
 }
 
 }  // namespace
@@ -216,8 +216,8 @@ void toColor(const float* src, float* dst, int width, const Order& o) {
 void cvtBGRtoYUV(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                  int scn, bool redFirst, bool ycrcb) {
     const Order order{redFirst, ycrcb};
-    withColorType(depth, [&]<class T>(T) {
-        withChannels(scn, [&]<int from>() {
+    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
+        withChannels<3, 4>(scn, [&]<int from>() {
             forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
                               [&](const T* s, T* d) { toLuma<from>(s, d, width, order); });
         });
@@ -227,8 +227,8 @@ void cvtBGRtoYUV(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
 void cvtYUVtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                  int dcn, bool redFirst, bool ycrcb) {
     const Order order{redFirst, ycrcb};
-    withColorType(depth, [&]<class T>(T) {
-        withChannels(dcn, [&]<int to>() {
+    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
+        withChannels<3, 4>(dcn, [&]<int to>() {
             forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
                               [&](const T* s, T* d) { toColor<to>(s, d, width, order); });
         });

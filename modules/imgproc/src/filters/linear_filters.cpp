@@ -6,6 +6,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "core/src/numbers/tables.hpp"
 #include "imgproc/src/filters/column_filters.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "imgproc/src/filters/row_filters.hpp"
@@ -72,20 +73,6 @@ private:
 
 // ---- The choice ----
 
-// One filter for a pair of depths.
-template <class Make>
-struct Choice {
-    int from, to;
-    Make make;
-};
-
-template <class Make, size_t n>
-const Make* find(const Choice<Make> (&choices)[n], int from, int to) {
-    for (const Choice<Make>& c : choices)
-        if (c.from == from && c.to == to) return &c.make;
-    return nullptr;
-}
-
 // A kernel of an even length has no centre.
 int usableSymmetry(const Mat& kernel, int symmetryType) {
     return tapCount(kernel) % 2 ? symmetryType & anySymmetry : 0;
@@ -126,19 +113,17 @@ Ptr<BaseRowFilter> getLinearRowFilter(int srcType, int bufType, InputArray _kern
         return std::make_shared<SmallFloatRowFilter>(kernel, anchor, symmetryType);
 
     using Make = Ptr<BaseRowFilter> (*)(const Mat&, int);
-    constexpr auto of = []<class S, class D>(S, D) -> Make {
-        return [](const Mat& k, int a) -> Ptr<BaseRowFilter> { return std::make_shared<RowFilter<S, D>>(k, a); };
-    };
-    static const Choice<Make> choices[] = {
-        {KX_8U, KX_32S, of(uchar(), int())},      {KX_8U, KX_32F, of(uchar(), float())},
-        {KX_8U, KX_64F, of(uchar(), double())},   {KX_16U, KX_32F, of(ushort(), float())},
-        {KX_16U, KX_64F, of(ushort(), double())}, {KX_16S, KX_32F, of(short(), float())},
-        {KX_16S, KX_64F, of(short(), double())},  {KX_32F, KX_32F, of(float(), float())},
-        {KX_32F, KX_64F, of(float(), double())},  {KX_64F, KX_64F, of(double(), double())}};
-    const Make* const make = find(choices, sdepth, ddepth);
+    static constexpr auto makers =
+        byPairs<From<uchar, int>, From<uchar, float>, From<uchar, double>, From<ushort, float>, From<ushort, double>,
+                From<short, float>, From<short, double>, From<float, float>, From<float, double>, From<double, double>>(
+            []<class S, class D>() -> Make {
+                return
+                    [](const Mat& k, int a) -> Ptr<BaseRowFilter> { return std::make_shared<RowFilter<S, D>>(k, a); };
+            });
+    const Make make = makers[ddepth][sdepth];
     KX_Require(make, Error::NotImplemented,
                format("Unsupported combination of source format (=%d), and buffer format (=%d)", srcType, bufType));
-    return (*make)(kernel, anchor);
+    return make(kernel, anchor);
 }
 
 Ptr<BaseColumnFilter> getLinearColumnFilter(int bufType, int dstType, InputArray _kernel, int anchor, int symmetryType,
@@ -172,21 +157,18 @@ Ptr<BaseColumnFilter> getLinearColumnFilter(int bufType, int dstType, InputArray
         return std::make_shared<SmallFloatColumnFilter>(kernel, anchor, delta, symmetry, Cast<float, float>());
 
     using Make = Result (*)(const Mat&, int, double, int);
-    constexpr auto of = []<class S, class D>(S, D) -> Make {
-        return [](const Mat& k, int a, double d, int s) -> Result {
-            return std::make_shared<ColumnFilter<S, D, Cast<S, D>>>(k, a, d, s, Cast<S, D>());
-        };
-    };
-    static const Choice<Make> choices[] = {
-        {KX_32F, KX_8U, of(float(), uchar())},   {KX_64F, KX_8U, of(double(), uchar())},
-        {KX_32F, KX_16U, of(float(), ushort())}, {KX_64F, KX_16U, of(double(), ushort())},
-        {KX_32F, KX_16S, of(float(), short())},  {KX_64F, KX_16S, of(double(), short())},
-        {KX_32F, KX_32F, of(float(), float())},  {KX_64F, KX_64F, of(double(), double())}};
-    const Make* const make = find(choices, sdepth, ddepth);
+    static constexpr auto makers =
+        byPairs<From<float, uchar>, From<double, uchar>, From<float, ushort>, From<double, ushort>, From<float, short>,
+                From<double, short>, From<float, float>, From<double, double>>([]<class S, class D>() -> Make {
+            return [](const Mat& k, int a, double d, int s) -> Result {
+                return std::make_shared<ColumnFilter<S, D, Cast<S, D>>>(k, a, d, s, Cast<S, D>());
+            };
+        });
+    const Make make = makers[ddepth][sdepth];
     KX_Require(
         make, Error::NotImplemented,
         format("Unsupported combination of buffer format (=%d), and destination format (=%d)", bufType, dstType));
-    return (*make)(kernel, anchor, delta, symmetry);
+    return make(kernel, anchor, delta, symmetry);
 }
 
 Ptr<BaseFilter> getLinearFilter(int srcType, int dstType, InputArray _kernel, Point anchor, double delta, int bits) {
@@ -199,26 +181,20 @@ Ptr<BaseFilter> getLinearFilter(int srcType, int dstType, InputArray _kernel, Po
     KX_RequireIn("Filter2D", kernel.type() == kdepth, Error::AssertionFailed, "_kernel.type() == DataType<KT>::type");
 
     using Make = Ptr<BaseFilter> (*)(const Mat&, Point, double);
-    constexpr auto of = []<class S, class K, class D>(S, K, D) -> Make {
-        return [](const Mat& k, Point a, double d) -> Ptr<BaseFilter> {
-            return std::make_shared<Filter2D<S, K, D>>(k, a, d);
-        };
-    };
-    constexpr float single = 0;
-    constexpr double twice = 0;
-    static const Choice<Make> choices[] = {
-        {KX_8U, KX_8U, of(uchar(), single, uchar())},   {KX_8U, KX_16U, of(uchar(), single, ushort())},
-        {KX_8U, KX_16S, of(uchar(), single, short())},  {KX_8U, KX_32F, of(uchar(), single, single)},
-        {KX_8U, KX_64F, of(uchar(), twice, twice)},     {KX_16U, KX_16U, of(ushort(), single, ushort())},
-        {KX_16U, KX_32F, of(ushort(), single, single)}, {KX_16U, KX_64F, of(ushort(), twice, twice)},
-        {KX_16S, KX_16S, of(short(), single, short())}, {KX_16S, KX_32F, of(short(), single, single)},
-        {KX_16S, KX_64F, of(short(), twice, twice)},    {KX_32F, KX_32F, of(single, single, single)},
-        {KX_64F, KX_64F, of(twice, twice, twice)}};
-    const Make* const make = find(choices, sdepth, ddepth);
+    static constexpr auto makers =
+        byPairs<From<uchar, uchar>, From<uchar, ushort>, From<uchar, short>, From<uchar, float>, From<uchar, double>,
+                From<ushort, ushort>, From<ushort, float>, From<ushort, double>, From<short, short>, From<short, float>,
+                From<short, double>, From<float, float>, From<double, double>>([]<class S, class D>() -> Make {
+            using K = std::conditional_t<std::is_same_v<D, double>, double, float>;
+            return [](const Mat& k, Point a, double d) -> Ptr<BaseFilter> {
+                return std::make_shared<Filter2D<S, K, D>>(k, a, d);
+            };
+        });
+    const Make make = makers[ddepth][sdepth];
     KX_Require(
         make, Error::NotImplemented,
         format("Unsupported combination of source format (=%d), and destination format (=%d)", srcType, dstType));
-    return (*make)(kernel, anchor, delta);
+    return make(kernel, anchor, delta);
 }
 
 void preprocess2DKernel(const Mat& kernel, std::vector<Point>& coords, std::vector<uchar>& coeffs) {

@@ -45,21 +45,6 @@ KX_SIMD_INLINE simd::f32x8 smooth(simd::f32x8 a, simd::f32x8 b, simd::f32x8 c, s
 
 constexpr int wholeGroups(int width) { return width - width % 4; }
 
-// Calls f.operator()<channels>(), with 0 for numbers that are seldom met.
-template <class F>
-void withChannels(int cn, F f) {
-    switch (cn) {
-        case 1:
-            return f.template operator()<1>();
-        case 3:
-            return f.template operator()<3>();
-        case 4:
-            return f.template operator()<4>();
-        default:
-            return f.template operator()<0>();
-    }
-}
-
 // ---- Down ----
 
 // The five pixels of a row around the place of each column of the result. Most columns need none from outside of the
@@ -150,7 +135,7 @@ public:
     size_t size() const { return size_t(columns_.to) * cn_; }
 
     void make(const T* src, Work<T>* dst) const {
-        withChannels(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
+        withChannels<1, 3, 4, 0>(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
     }
 
     void blend(const Work<T>* const (&r)[5], T* dst) const {
@@ -178,7 +163,7 @@ public:
     size_t size() const { return size_t(columns_.to + 31) / 32 * 32 * cn_; }
 
     void make(const uchar* src, ushort* dst) {
-        withChannels(cn_, [&]<int channels>() {
+        withChannels<1, 3, 4, 0>(cn_, [&]<int channels>() {
             if constexpr (channels >= 3)
                 makeApart<channels>(src, dst);
             else

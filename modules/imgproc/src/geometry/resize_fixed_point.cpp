@@ -53,14 +53,7 @@ public:
 
     void make(int y, F* dst) const {
         const T* const src = r_.srcRow<T>(y);
-        switch (r_.cn) {
-            case 1:
-                return make<1>(src, dst);
-            case 3:
-                return make<3>(src, dst);
-            default:
-                return make<0>(src, dst);
-        }
+        withChannels<1, 3, 0>(r_.cn, [&]<int channels>() { make<channels>(src, dst); });
     }
 
     static void round(const F* row, T* dst, int n) {

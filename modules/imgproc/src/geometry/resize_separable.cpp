@@ -91,16 +91,7 @@ public:
 
     void resize(int y, int, Work* const* dst) const {
         const T* const src = r_.srcRow<T>(y);
-        switch (r_.cn) {
-            case 1:
-                return resizeRow<1>(src, *dst);
-            case 3:
-                return resizeRow<3>(src, *dst);
-            case 4:
-                return resizeRow<4>(src, *dst);
-            default:
-                return resizeRow<0>(src, *dst);
-        }
+        withChannels<1, 3, 4, 0>(r_.cn, [&]<int channels>() { resizeRow<channels>(src, *dst); });
     }
 
     static void blend(const Work* const* rows, const float* w, T* dst, int width) {

@@ -1,5 +1,6 @@
 // The bin of every pixel as an image.
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "imgproc/src/measurement/histogram_bins.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -8,14 +9,6 @@
 namespace kx {
 
 namespace {
-
-// Calls f(type) with a value of the type that the pixels have.
-template <class F>
-void withDepth(int depth, F f) {
-    if (depth == KX_8U) return f(uchar());
-    if (depth == KX_16U) return f(ushort());
-    f(float());
-}
 
 Mat createProjection(OutputArray out, BinFinder& finder, Mat* hist = nullptr) {
     std::vector<Mat*> inputs = finder.inputs();
@@ -26,8 +19,7 @@ Mat createProjection(OutputArray out, BinFinder& finder, Mat* hist = nullptr) {
 // Writes value(bins, k) times the scale for each pixel, 0 for those that no bin holds.
 template <class F>
 void project(const BinFinder& finder, int dims, Mat& dst, float scale, F value) {
-    withDepth(finder.depth(), [&](auto type) {
-        using T = decltype(type);
+    withType<uchar, ushort, float>(finder.depth(), [&]<class T>() {
         finder.forPixels([&](Point first, int n, const int* const* bins) {
             T* const out = dst.ptr<T>(first.y) + first.x;
             for (int k = 0; k < n; k++) {

@@ -5,6 +5,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
@@ -31,34 +32,11 @@ void thresholdRow(const uchar* src_, uchar* dst_, int n, double thresh, double m
     });
 }
 
-struct Kernels {
-    Kernel byType[5];
-    const char* name;  // in errors
-};
-template <class T>
-constexpr Kernels kernelsFor(const char* name) {
-    return {{thresholdRow<T, 0>, thresholdRow<T, 1>, thresholdRow<T, 2>, thresholdRow<T, 3>, thresholdRow<T, 4>}, name};
-}
-
-const Kernels* findKernels(int depth) {
-    static constexpr Kernels of8U = kernelsFor<uchar>("thresh_8u"), of16U = kernelsFor<ushort>("threshGeneric"),
-                             of16S = kernelsFor<short>("thresh_16s"), of32F = kernelsFor<float>("thresh_32f"),
-                             of64F = kernelsFor<double>("thresh_64f");
-    switch (depth) {
-        case KX_8U:
-            return &of8U;
-        case KX_16U:
-            return &of16U;
-        case KX_16S:
-            return &of16S;
-        case KX_32F:
-            return &of32F;
-        case KX_64F:
-            return &of64F;
-        default:
-            return nullptr;
-    }
-}
+// By depth and type of threshold, of which 5 to 7 mean nothing.
+constexpr auto kernels = byTypes<uchar, ushort, short, float, double>([]<class T>() {
+    return std::array<Kernel, 8>{thresholdRow<T, 0>, thresholdRow<T, 1>, thresholdRow<T, 2>, thresholdRow<T, 3>,
+                                 thresholdRow<T, 4>};
+});
 
 // The value that parts the pixels into the two classes whose means differ most, by their variance. The lowest one of
 // equals.
@@ -132,8 +110,8 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
     }
     type &= 7;
     const int depth = src.depth();
-    const Kernels* const kernels = findKernels(depth);
-    KX_Require(kernels, Error::UnsupportedFormat, "");
+    const Kernel kernel = kernels[depth][type];
+    KX_Require(kernels[depth][0], Error::UnsupportedFormat, "");
 
     // Thresholds of integers are integers. Beyond the range of the pixels they leave nothing to compare.
     enum { Compare, Copy, Fill } work = Compare;
@@ -153,8 +131,9 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
             if (type == THRESH_TRUNCATE || type == (allAbove ? THRESH_BINARY : THRESH_BINARY_INVERTED)) value = maxval;
         }
     }
-    if (work == Compare && type > THRESH_TO_ZERO_INVERTED) {  // no such type
-        KX_RequireIn(kernels->name, depth == KX_8U, Error::BadArgument, "");
+    if (work == Compare && !kernel) {  // no such type
+        static constexpr const char* names[] = {"", "", "threshGeneric", "thresh_16s", "", "thresh_32f", "thresh_64f"};
+        KX_RequireIn(names[depth], depth == KX_8U, Error::BadArgument, "");
         work = Fill;
     }
 
@@ -164,7 +143,6 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
     } else if (work == Fill) {
         dst.reshape(1) = Scalar(value);  // a scalar has four channels
     } else {
-        const Kernel kernel = kernels->byType[type];
         forRuns(
             1 << 30, [&](const auto& p, int n) { kernel(p[0], p[1], n * src.channels(), thresh, maxval); }, src, dst);
     }

@@ -4,6 +4,7 @@
 #include <cfloat>
 
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "imgproc/src/drawing/ink.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/regions.hpp"
@@ -305,24 +306,10 @@ constexpr Kernels kernels = {
         return fill(SimilarPixels<T, cn>(image, mask, seed, ink, below, above, flags), image.size(), seed, flags & 255);
     }};
 
-const Kernels* findKernels(int type) {
-    switch (type) {
-        case KX_8UC1:
-            return &kernels<uchar, 1>;
-        case KX_8UC3:
-            return &kernels<uchar, 3>;
-        case KX_32SC1:
-            return &kernels<int, 1>;
-        case KX_32SC3:
-            return &kernels<int, 3>;
-        case KX_32FC1:
-            return &kernels<float, 1>;
-        case KX_32FC3:
-            return &kernels<float, 3>;
-        default:
-            return nullptr;
-    }
-}
+// Of 1 and of 3 channels.
+constexpr auto kernelTable = byTypes<uchar, int, float>([]<class T>() {
+    return std::array{&kernels<T, 1>, &kernels<T, 3>};
+});
 
 }  // namespace
 
@@ -350,7 +337,7 @@ int floodFill(InputOutputArray _image, InputOutputArray _mask, Point seedPoint, 
                  "mask.rows == size.height+2 && mask.cols == size.width+2");
         KX_Assert(mask.type() == KX_8U);
     }
-    const Kernels* const kernels = findKernels(image.type());
+    const Kernels* const kernels = kernelTable[image.depth()][cn == 3];
     KX_Require(kernels, Error::UnsupportedFormat, "");
 
     const Ink ink(image, newVal);
