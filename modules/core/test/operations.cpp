@@ -2,11 +2,14 @@
 
 #include <errno.h>
 
+#include <bit>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <deque>
+#include <fstream>
+#include <iostream>
 #include <random>
 #include <sstream>
 
@@ -107,7 +110,8 @@ public:
         values_ = static_cast<Values>(std::max(draw(4) - 1, 0));
     }
 
-    void check();  // throws a Fault
+    void check(int runs);  // throws a Fault
+    uint64_t digest() const;
     std::string describe() const;
     bool accepted() const { return error_ == 0; }
 
@@ -411,8 +415,8 @@ void Call::judge(const Argument& a, size_t i, const Mat& m) const {
     if (!equal(m, expected, !isRounded ? 0 : m.depth() < KX_32F ? 1 : 1e-5)) throw Fault{difference(m, expected)};
 }
 
-void Call::check() {
-    for (run_ = 0; run_ < 5; run_++) {
+void Call::check(int runs) {
+    for (run_ = 0; run_ < runs; run_++) {
         if (run_ > 0) layOut();
         nextArgument_ = nextNumber_ = 0;
         int error = 0;
@@ -428,6 +432,28 @@ void Call::check() {
             if (a.onDevice) a.now[0] = a.device.getMat(READ_ACCESS);
         judge(error);
     }
+}
+
+// A number for what the first run gave, in which all NaNs are alike.
+uint64_t Call::digest() const {
+    uint64_t sum = 0;
+    const auto take = [&](uint64_t bits) {
+        sum = (sum ^ bits) * 0x9e3779b97f4a7c15;
+        sum ^= sum >> 32;
+    };
+    const auto takeArray = [&](const Mat& m) {
+        take(m.type());
+        for (const int size : sizesOf(m)) take(size);
+        Mat numbers;
+        m.convertTo(numbers, KX_64F);
+        for (const double *p = numbers.ptr<double>(), *end = p + numbers.total() * numbers.channels(); p != end; p++)
+            take(std::isnan(*p) ? ~uint64_t() : std::bit_cast<uint64_t>(*p));
+    };
+    take(error_);
+    takeArray(expectedResult_);
+    for (const Argument& a : arguments_)
+        if (accepted() && a.role != In) std::for_each(a.expected.begin(), a.expected.end(), takeArray);
+    return sum;
 }
 
 std::string Call::describe() const {
@@ -547,18 +573,23 @@ TEST_P(Operations, Hold) {
     const ErrorHandler previous =
         redirectError([](int, const char*, const char*, const char*, int, void*) { return 0; });
 
-    const unsigned seed = setting("KESTRIX_CALL_SEED", 1), most = setting("KESTRIX_CALLS", 0);
+    static const char* const file = std::getenv("KESTRIX_DIGESTS");
+    static std::ofstream digests(file ? file : "");
+    const char* const name = testing::UnitTest::GetInstance()->current_test_info()->name();
+    const unsigned seed = setting("KESTRIX_CALL_SEED", 1), most = setting("KESTRIX_CALLS", file ? 300 : 0);
     const std::clock_t end = std::clock() + CLOCKS_PER_SEC / 20;
     unsigned calls = 0, accepted = 0;
     while (!HasFailure() && (most ? calls < most : calls < 300 && std::clock() < end)) {
         Call call(GetParam(), seed + calls++);
         current = &call;
         try {
-            call.check();
+            call.check(file ? 1 : 5);
         } catch (const Fault& fault) {
             ADD_FAILURE() << fault.text << '\n' << call.describe();
         }
         accepted += call.accepted();
+        if (file) digests << name << ' ' << seed + calls - 1 << ' ' << call.digest() << std::endl;
+        if (most == 1) std::cout << call.describe();
         current = nullptr;
     }
     EXPECT_TRUE(HasFailure() || calls < 50 || accepted > calls / 20) << "nearly every call is refused";

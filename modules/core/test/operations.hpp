@@ -18,7 +18,9 @@
 //
 // What an operation doesn't promise is said by the word for its output. Calls that take more than one expression are
 // written as a name and a lambda. A failure tells the arguments and how to make the call again. KESTRIX_CALL_SEED is
-// the seed of the first call of each operation and KESTRIX_CALLS their number, to search for longer and elsewhere.
+// the seed of the first call of each operation and KESTRIX_CALLS their number, to search for longer and elsewhere; a
+// single call is described. KESTRIX_DIGESTS names a file for a digest of what each call gives: scripts/compare tells by
+// it which operations change with the processor, the compiler or the version of the library.
 #pragma once
 
 #include <functional>

@@ -423,7 +423,7 @@ TEST(ContourDrawing, AreDrawnToTheLevel) {
     };
     for (const auto& [index, level, nested, expected] : cases)
         for (const int thickness : {1, -1}) {
-            const Mat m = drawn({30, 12}, [&, index = index, level = level](Mat& to) {
+            const Mat m = drawn({30, 12}, [&, index = index, level = level, nested = nested](Mat& to) {
                 drawContours(to, nest, index, white, thickness, LINE_8, nested ? links : Mat(), level, {0, 1});
             });
             const Mat plain = drawn({30, 12}, [&, expected = expected](Mat& to) {
