@@ -4,6 +4,7 @@
 #include <numbers>
 
 #include "core/src/numbers/elementary.hpp"
+#include "core/src/numbers/interleave.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
@@ -216,16 +217,34 @@ std::vector<Complex<T>> turns(int n, int count) {
                 return {s, c};
         }
     };
-    std::vector<Complex<double>> fine(std::min(steps, count));
-    for (size_t k = 0; k < fine.size(); k++) fine[k] = turn(k);
-    std::vector<Complex<T>> all(count);
+    // In vectors, as GCC fuses products that are added and subtracted in turns. What they write too much, the next
+    // block repairs.
+    constexpr int lanes = simd::Vec<T>::lanes;
+    std::vector<double> fineRe(steps + lanes), fineIm(steps + lanes);
+    for (int k = 0; k < std::min(steps, count); k++) {
+        const auto w = turn(k);
+        fineRe[k] = w.re;
+        fineIm[k] = w.im;
+    }
+    std::vector<Complex<T>> all(size_t(count) + steps + lanes);
     for (int first = 0; first < count; first += steps) {
-        const Complex<double> coarse = turn(first);
-        for (int k = 0; k < steps && first + k < count; k++) {
-            const Complex<double> w = coarse * fine[k];
-            all[first + k] = {static_cast<T>(w.re), static_cast<T>(w.im)};
+        const auto coarse = turn(first);
+        const f64x4 re = splat<f64x4>(coarse.re), im = splat<f64x4>(coarse.im);
+        const auto product = [&](int k) -> Pair<f64x4> {
+            return Pair<f64x4>{re, im} * read<f64x4>(Split<double>{&fineRe[k], &fineIm[k]});
+        };
+        for (int k = 0; k < steps; k += lanes) {
+            T* const to = &all[first + k].re;
+            const Pair<f64x4> w = product(k);
+            if constexpr (std::is_same_v<T, double>) {
+                storeChannels(to, {w.re, w.im});
+            } else {
+                const Pair<f64x4> next = product(k + 4);
+                storeChannels(to, {toFloat(w.re, next.re), toFloat(w.im, next.im)});
+            }
         }
     }
+    all.resize(count);
     return all;
 }
 

@@ -3,37 +3,73 @@
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/transforms.hpp"
 
 namespace kx {
 
+using namespace simd;
+
 namespace {
 
-// Complex products of 32F are rounded once, from double precision.
+// Complex products, of 32F too in double precision and rounded once. They are written as vectors: GCC fuses products
+// that are added and subtracted in turns.
 template <class T>
-struct Product {
-    // Of `n` numbers, `step` apart, whose imaginary parts lie `im` behind the real ones.
-    void complexNumbers(const T* a, const T* b, T* d, int n, ptrdiff_t step, ptrdiff_t im) const {
-        for (ptrdiff_t i = 0; i < n; i++) {
-            const double ar = a[i * step], ai = a[i * step + im], br = b[i * step], bi = sign * b[i * step + im];
-            d[i * step] = static_cast<T>(ar * br - ai * bi);
-            d[i * step + im] = static_cast<T>(ar * bi + ai * br);
+class Product {
+public:
+    explicit Product(bool conjB)
+        : signs(load<f64x4>(conjB ? plusMinus : ones)), exchangedSigns(load<f64x4>(conjB ? ones : minusPlus)) {}
+
+    void complexNumbers(const T* a, const T* b, T* d, int n) const {
+        if (n < 4) {
+            T p[8] = {}, q[8] = {};
+            std::copy(a, a + 2 * n, p);
+            std::copy(b, b + 2 * n, q);
+            four(p, q).store(p);
+            std::copy(p, p + 2 * n, d);
+            return;
         }
+        // The last four may overlap others, and the output may be an input.
+        const ptrdiff_t last = 2 * ptrdiff_t(n - 4);
+        const Four end = four(a + last, b + last);
+        for (ptrdiff_t i = 0; i < last; i += 8) four(a + i, b + i).store(d + i);
+        end.store(d + last);
     }
-    // A packed spectrum of real values, n of them and `step` apart.
-    void packed(const T* a, const T* b, T* d, int n, ptrdiff_t step) const {
-        const ptrdiff_t last = (n - 1) * step;
+    // A packed spectrum of n real values.
+    void packed(const T* a, const T* b, T* d, int n) const {
         d[0] = a[0] * b[0];
-        if (n % 2 == 0) d[last] = a[last] * b[last];
-        complexNumbers(a + step, b + step, d + step, (n - 1) / 2, 2 * step, step);
+        if (n % 2 == 0) d[n - 1] = a[n - 1] * b[n - 1];
+        complexNumbers(a + 1, b + 1, d + 1, (n - 1) / 2);
     }
 
-    double sign;
+private:
+    struct Four {
+        KX_SIMD_INLINE void store(T* p) const {
+            if constexpr (std::is_same_v<T, double>) {
+                simd::store(p, low);
+                simd::store(p + 4, high);
+            } else {
+                simd::store(p, toFloat(low, high));
+            }
+        }
+        f64x4 low, high;
+    };
+    KX_SIMD_INLINE Four four(const T* a, const T* b) const { return {two(a, b), two(a + 4, b + 4)}; }
+    KX_SIMD_INLINE f64x4 two(const T* p, const T* q) const {
+        const f64x4 a = loadAs<f64x4>(p), b = loadAs<f64x4>(q);
+        const f64x4 exchanged = as<f64x4>(shuffleBytes(as<u8x32>(b), load<u8x32>(exchange)));
+        return zipLow(a, a) * (b * signs) + zipHigh(a, a) * (exchanged * exchangedSigns);
+    }
+
+    static constexpr double ones[4] = {1, 1, 1, 1}, plusMinus[4] = {1, -1, 1, -1}, minusPlus[4] = {-1, 1, -1, 1};
+    static constexpr uchar exchange[32] = {8, 9, 10, 11, 12, 13, 14, 15, 0, 1, 2, 3, 4, 5, 6, 7,
+                                           8, 9, 10, 11, 12, 13, 14, 15, 0, 1, 2, 3, 4, 5, 6, 7};
+    f64x4 signs, exchangedSigns;
 };
 
 template <class T>
 void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
-    const Product<T> product = {conjB ? -1. : 1.};
+    const Product<T> product(conjB);
     const ptrdiff_t aStep = a.step[0] / sizeof(T), bStep = b.step[0] / sizeof(T), dStep = d.step[0] / sizeof(T);
     const int cols = d.cols;
     if (d.channels() == 1 && !byRows) {
@@ -46,7 +82,7 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
                 column[0][y] = a.at<T>(y, x);
                 column[1][y] = b.at<T>(y, x);
             }
-            product.packed(column[0].data(), column[1].data(), column[2].data(), d.rows, 1);
+            product.packed(column[0].data(), column[1].data(), column[2].data(), d.rows);
             for (int y = 0; y < d.rows; y++) d.at<T>(y, x) = column[2][y];
             if (cols == 1) break;
         }
@@ -55,11 +91,11 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
         const T *const p = a.ptr<T>() + y * aStep, *const q = b.ptr<T>() + y * bStep;
         T* const r = d.ptr<T>() + y * dStep;
         if (d.channels() == 2)
-            product.complexNumbers(p, q, r, cols, 2, 1);
+            product.complexNumbers(p, q, r, cols);
         else if (byRows)
-            product.packed(p, q, r, cols, 1);
+            product.packed(p, q, r, cols);
         else
-            product.complexNumbers(p + 1, q + 1, r + 1, (cols - 1) / 2, 2, 1);
+            product.complexNumbers(p + 1, q + 1, r + 1, (cols - 1) / 2);
     }
 }
 
