@@ -158,6 +158,9 @@ TEST(Exposures, CalibrationFindsTheResponse) {
         const double light = std::pow(z / 30., 1 / 0.6) * scale;
         EXPECT_NEAR(whole.at<Vec3f>(z)[1], light, 0.06 * light) << z;
     }
+    for (Mat& image : odd) image &= Scalar(0, 255, 255);
+    createCalibrateRobertson()->process(odd, whole, shorter);  // no blue at all
+    EXPECT_TRUE(checkRange(whole, true, nullptr, 1e-7, 100));
 
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
     const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);

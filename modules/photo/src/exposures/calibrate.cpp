@@ -186,6 +186,7 @@ private:
             for (int z = 0; z < levels; z++)
                 if (!std::isnan(at(z))) known.push_back(z);
             if (known.empty()) continue;
+            if (at(known.back()) == 0) at(0) = 1.f / 129;  // black throughout, which any camera would show
 
             const int low = known[known.size() / 4], high = known[known.size() * 3 / 4];
             const float power = math::log(at(high) / at(low)) / math::log((high + 1.f) / (low + 1.f));
