@@ -3,7 +3,6 @@
 
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/conversion.hpp"
-#include "imgproc/src/color/weights.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/hal/color.hpp"
 
@@ -16,6 +15,50 @@ using namespace simd;
 template <class T>
 constexpr T opaque = std::is_floating_point_v<T> ? T(1) : std::numeric_limits<T>::max();
 
+// ---- Order ----
+
+// A vector of pixels with 4 channels from whole pixels, whose bytes change places.
+template <class T, int from>
+KX_SIMD_INLINE simd::Vec<T> loadFour(const T* p, bool exchanged) {
+    constexpr int size = sizeof(T);
+    // Three quarters of a half hold the pixels of 3 channels: those of the second half end with it, to read no further.
+    static constexpr auto orders = [] {
+        std::array<std::array<uint8_t, 32>, 2> table{};
+        for (int b = 0; b < 64; b++) {
+            const int i = b % 16 / size, c = i % 4, channel = b / 32 && c != 3 ? 2 - c : c;
+            const int place = (i / 4 * from + channel) * size + b % size + (from == 3 && b % 32 >= 16 ? 4 : 0);
+            table[b / 32][b % 32] = static_cast<uint8_t>(channel < from ? place : 128);
+        }
+        return table;
+    }();
+    static constexpr auto alpha = [] {
+        std::array<T, 32 / size> table{};
+        for (size_t i = 3; from == 3 && i < table.size(); i += 4) table[i] = opaque<T>;
+        return table;
+    }();
+    const u8x32 v = from == 4 ? load<u8x32>(p) : loadHalves<u8x32>(p, reinterpret_cast<const uint8_t*>(p) + 8);
+    return as<simd::Vec<T>>(shuffleBytes(v, load<u8x32>(&orders[exchanged])) | load<u8x32>(&alpha));
+}
+
+// Exchanges the outer ones of 3 channels. Every value comes from its own place or from two places up or down.
+template <class T>
+KX_SIMD_INLINE void exchange(const T* p, T* q) {
+    using V = simd::Vec<T>;
+    constexpr int n = V::lanes;
+    static constexpr auto isChannel = [] {  // [channel][value]
+        std::array<std::array<MaskLane<T>, 3 * n>, 3> table{};
+        for (int i = 0; i < 3 * n; i++) table[i % 3][i] = -1;
+        return table;
+    }();
+    const V v[] = {load<V>(p), load<V>(p + n), load<V>(p + 2 * n)};
+    const V next[] = {load<V>(p + 2), load<V>(p + n + 2), shiftDown<2>(v[2])};
+    const V previous[] = {shiftUp<2>(v[0]), load<V>(p + n - 2), load<V>(p + 2 * n - 2)};
+    for (int k = 0; k < 3; k++) {
+        const auto is = [&](int c) { return load<Mask<T>>(&isChannel[c][k * n]); };
+        store(q + k * n, select(is(0), next[k], select(is(2), previous[k], v[k])));
+    }
+}
+
 }  // namespace
 
 void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
@@ -27,15 +70,19 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
             withChannels<3, 4>(dcn, [&]<int to>() {
                 using V = simd::Vec<T>;
                 forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
-                    forBlocks<V::lanes, from, to>(s, d, width, [=](const T* p, T* q) {
-                        V in[from], out[to];
-                        loadChannels(p, in);
-                        out[0] = in[redFirst ? 2 : 0];
-                        out[1] = in[1];
-                        out[2] = in[redFirst ? 0 : 2];
-                        if constexpr (to == 4) out[3] = from == 4 ? in[from - 1] : splat<V>(opaque<T>);
-                        storeChannels(q, out);
-                    });
+                    if constexpr (to == 4) {
+                        forBlocks<V::lanes / 4, from, 4>(
+                            s, d, width, [=](const T* p, T* q) { store(q, loadFour<T, from>(p, redFirst)); });
+                    } else if (from == 3 && redFirst) {
+                        forBlocks<V::lanes, 3, 3>(s, d, width, exchange<T>);
+                    } else {
+                        forBlocks<V::lanes, from, 3>(s, d, width, [=](const T* p, T* q) {
+                            V in[from];
+                            loadChannels(p, in);
+                            if (redFirst) std::swap(in[0], in[2]);
+                            storeChannels(q, {in[0], in[1], in[2]});
+                        });
+                    }
                 });
             });
         });
@@ -70,15 +117,32 @@ struct GrayWeights {
     T w[3];
 };
 
+// Eight pixels a vector: the first two channels as a pair of 16 bits, then the third with nothing beside it.
 template <int scn>
 void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
-    const WeightedSum<15> gray(GrayWeights<int>(9798, 19235, 3735, redFirst).w);
+    const GrayWeights<int> weights(9798, 19235, 3735, redFirst);
+    const s16x16 ofPair = as<s16x16>(splat<s32x8>(weights.w[0] | weights.w[1] << 16));
+    const s16x16 ofThird = as<s16x16>(splat<s32x8>(weights.w[2]));
+    static constexpr auto orders = [] {
+        std::array<std::array<uint8_t, 32>, 2> table{};
+        for (int b = 0; b < 32; b++) {
+            const int pixel = b % 16 / 4 * scn + (scn == 3 && b >= 16 ? 4 : 0);
+            table[0][b] = static_cast<uint8_t>(b % 2 ? 128 : pixel + b % 4 / 2);
+            table[1][b] = static_cast<uint8_t>(b % 4 ? 128 : pixel + 2);
+        }
+        return table;
+    }();
+    const u8x32 pair = load<u8x32>(&orders[0]), third = load<u8x32>(&orders[1]);
     forBlocks<32, scn, 1>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
-        u8x32 in[scn];
-        loadChannels(p, in);
         s32x8 sum[4];
-        gray(in[0], in[1], in[2], sum);
-        store(q, narrowHalves<u8x32>(sum[0], sum[1], sum[2], sum[3]));
+        unrolled<4>([&](auto k) KX_INLINED {
+            const uint8_t* const at = p + k * 8 * scn;
+            const u8x32 v = scn == 4 ? load<u8x32>(at) : loadHalves<u8x32>(at, at + 8);
+            sum[k] = (mulAddPairs(as<s16x16>(shuffleBytes(v, pair)), ofPair) +
+                      mulAddPairs(as<s16x16>(shuffleBytes(v, third)), ofThird) + splat<s32x8>(1 << 14)) >>
+                     15;
+        });
+        store(q, narrow<u8x32>(sum[0], sum[1], sum[2], sum[3]));
     });
 }
 

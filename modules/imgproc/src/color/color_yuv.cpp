@@ -3,7 +3,6 @@
 // Integers are computed in fixed point with 14 fraction bits.
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/conversion.hpp"
-#include "imgproc/src/color/weights.hpp"
 #include "kestrix2/imgproc/hal/color.hpp"
 
 namespace kx::hal {
@@ -61,21 +60,47 @@ struct Factor {
     s16x16 whole, rest;
 };
 
+// (w0 * a + w1 * b + w2 * c + 8192) >> 14 within 16 bits, for each half: the weights are parted into 128 * high + low.
+class Luma {
+public:
+    explicit Luma(const int (&w)[3]) {
+        for (int k = 0; k < 2; k++) {
+            const auto part = [&](int i) { return k ? w[i] >> 7 : w[i] & 127; };
+            ofPair_[k] = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(part(0) | part(1) << 8)));
+            ofThird_[k] = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(part(2))));
+        }
+    }
+    KX_SIMD_INLINE void operator()(const u8x32* v, s16x16 (&y)[2]) const {
+        const u8x32 pairs[] = {zipLow(v[0], v[1]), zipHigh(v[0], v[1])};
+        const u8x32 thirds[] = {zipLow(v[2], u8x32{}), zipHigh(v[2], u8x32{})};
+        for (int half = 0; half < 2; half++) {
+            const auto sum = [&](int k) {
+                return mulAddPairs(pairs[half], ofPair_[k]) + mulAddPairs(thirds[half], ofThird_[k]);
+            };
+            const u16x16 low = as<u16x16>(sum(0)) + splat<u16x16>(8192);
+            y[half] = (sum(1) + as<s16x16>(low >> 7)) >> 7;
+        }
+    }
+
+private:
+    s8x32 ofPair_[2], ofThird_[2];
+};
+
 template <int scn>
 void toLuma(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
     const Coefficients<int>& c = o.ycrcb ? ycrcbInt : yuvInt;
-    const WeightedSum<14> luma(LumaWeights<int>(c, o).w);
+    const Luma luma(LumaWeights<int>(c, o).w);
     const Factor ofRed(c.toLuma[3]), ofBlue(c.toLuma[4]);
     const s16x16 middle = splat<s16x16>(128);
     forBlocks<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
         u8x32 in[scn], out[3];
         loadChannels(p, in);
-        s32x8 sum[4];
-        luma(in[0], in[1], in[2], sum);
-        const u8x32 y = out[0] = narrowHalves<u8x32>(sum[0], sum[1], sum[2], sum[3]);
+        s16x16 y[2];
+        luma(in, y);
+        out[0] = narrowHalves<u8x32>(y[0], y[1]);
         o.arrangeColors(in);
         const auto difference = [&](u8x32 v, const Factor& f) {
-            const auto half = [&](bool high) { return f(widen(v, high) - widen(y, high)) + middle; };
+            const auto half = [&](bool high) { return f(widen(v, high) - y[high]) + middle; };
             return narrowHalves<u8x32>(half(false), half(true));
         };
         out[2] = difference(in[2], ofRed);
