@@ -20,6 +20,8 @@ BENCH(filters) {
     measure("Scharr 8U to 16S", bytes(src, derivative), [&] { Scharr(src, d, KX_16S, 1, 0); });
     measure("Sobel x 8U to 16S, 64 x 64", 3 * bytes(small), [&] { Sobel(small, d, KX_16S, 1, 0); });
     measure("Laplacian 8U to 16S", bytes(src, derivative), [&] { Laplacian(src, d, KX_16S, 3); });
+    const Mat floats(size, KX_32F);
+    measure("Sobel x 8U to 32F", bytes(src, floats), [&] { Sobel(src, d, KX_32F, 1, 0); });
     for (int n : {3, 5}) {
         Mat kernel(n, n, KX_32F);
         randu(kernel, -1, 1);

@@ -1,6 +1,7 @@
 // Derivatives, by kernels of whole numbers.
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "imgproc/src/filters/apply.hpp"
 #include "imgproc/src/filters/source_rows.hpp"
 #include "kestrix2/core/arithm.hpp"
@@ -95,49 +96,93 @@ void addSecondDerivatives(Mat src, OutputArray _dst, int ddepth, int ksize, doub
     }
 }
 
-// First derivatives of bytes in 16 bits, four rows at a time: differences along one direction, smoothed along the other
-// by the weights `outer`, `middle`, `outer`.
-template <bool AlongX>
-void deriveRows(const uchar* const (&src)[6], short* const (&dst)[4], int width, int cn, int outer, int middle) {
-    using namespace simd;
+// Derivatives of bytes by kernels of 3 x 3, exact in 16 bits, four rows at a time.
+
+using namespace simd;
+
+enum class Along { X, Y, Both };
+
+// The weights of neighbours that are summed: beside, above and below the middle one `outer`, in its place `middle`.
+// A first derivative is the difference of two such sums, or their sum over differences. For both directions together
+// the corners weigh `outer` and the sides `middle`, against the pixel itself.
+struct Weights {
+    int outer, middle;
+};
+
+template <class D>
+KX_SIMD_INLINE void storeShorts(D* p, s16x16 v) {
+    if constexpr (std::is_same_v<D, short>) {
+        store(p, v);
+    } else {
+        for (const f32x8 half : {toFloat(widenLow(v)), toFloat(widenHigh(v))}) {
+            if constexpr (std::is_same_v<D, float>) {
+                store(p, half);
+            } else {
+                store(p, toDoubleLow(half));
+                store(p + 4, toDoubleHigh(half));
+            }
+            p += 8;
+        }
+    }
+}
+
+template <Along along, class D>
+void deriveRows(const uchar* const (&src)[6], D* const (&dst)[4], int width, int cn, Weights w) {
     const auto splat16 = [](int v) { return splat<s16x16>(static_cast<short>(v)); };
-    const s16x16 outerWeight = splat16(outer), middleWeight = splat16(middle);
-    const auto smooth = [=](s16x16 a, s16x16 b, s16x16 c)
-                            KX_INLINED { return (a + c) * outerWeight + b * middleWeight; };
+    const s16x16 outer = splat16(w.outer), middle = splat16(w.middle), centre = splat16(-4 * (w.outer + w.middle));
+    const auto smooth = [=](s16x16 a, s16x16 b, s16x16 c) KX_INLINED { return (a + c) * outer + b * middle; };
     for (int x = 0; x < width; x += 16) {
-        s16x16 rows[6];
+        s16x16 rows[6], own[6];  // what a row adds to its neighbours, and to itself
         unrolled<6>([&](auto i) KX_INLINED {
             const uchar* const p = src[i] + x;
             const s16x16 left = loadAs<s16x16>(p), right = loadAs<s16x16>(p + 2 * cn);
-            rows[i] = AlongX ? right - left : smooth(left, loadAs<s16x16>(p + cn), right);
+            if constexpr (along == Along::X) {
+                rows[i] = right - left;
+            } else {
+                const s16x16 pixel = loadAs<s16x16>(p + cn);
+                rows[i] = smooth(left, pixel, right);
+                if (along == Along::Both) own[i] = (left + right) * middle + pixel * centre;
+            }
         });
         unrolled<4>([&](auto i) KX_INLINED {
-            const s16x16 v = AlongX ? smooth(rows[i], rows[i + 1], rows[i + 2]) : rows[i + 2] - rows[i];
-            if (x + 16 <= width) return store(dst[i] + x, v);
-            short last[16];
-            store(last, v);
+            const s16x16 v = along == Along::X   ? smooth(rows[i], rows[i + 1], rows[i + 2])
+                             : along == Along::Y ? rows[i + 2] - rows[i]
+                                                 : rows[i] + own[i + 1] + rows[i + 2];
+            if (x + 16 <= width) return storeShorts(dst[i] + x, v);
+            D last[16];
+            storeShorts(last, v);
             std::memcpy(dst[i] + x, last, (width - x) * sizeof *last);
         });
     }
 }
 
-// `src` has four rows at least.
-void deriveBytes(const Mat& src, OutputArray _dst, bool alongX, int outer, int middle, int borderType) {
+bool takesBytes(InputArray src, int ddepth, double scale, double delta, int borderType) {
+    return scale == 1 && delta == 0 && src.depth() == KX_8U &&
+           (ddepth == KX_16S || ddepth == KX_32F || ddepth == KX_64F) && src.dims() <= 2 && src.rows() >= 4 &&
+           src.cols() > 0 && (borderType & ~BORDER_ISOLATED) != BORDER_WRAP;
+}
+
+void deriveBytes(const Mat& src, OutputArray _dst, int ddepth, Along along, Weights weights, int borderType) {
     PaddedRows rows(src, Size(3, 3), Point(1, 1), borderType);
-    Mat dst = createOutput(_dst, src.rows, src.cols, KX_16SC(src.channels()), {&rows.source});
+    Mat dst = createOutput(_dst, src.rows, src.cols, KX_MAKETYPE(ddepth, src.channels()), {&rows.source});
     const int cn = src.channels();
     SourceRows<6> source(rows, 2 * cn + SourceRows<6>::kPiece);
-    for (int next = 0; next < dst.rows; next += 4) {
-        const int y = std::min(next, dst.rows - 4);
-        for (int i = 0; i < 6; i++) source.read(i, y - 1 + i);
-        source.forPieces(dst.cols * cn, [&](int begin, int end, const uchar* const(&from)[6]) {
-            const uchar* in[6];
-            short* out[4];
-            for (int i = 0; i < 6; i++) in[i] = from[i] + begin;
-            for (int i = 0; i < 4; i++) out[i] = dst.ptr<short>(y + i) + begin;
-            (alongX ? deriveRows<true> : deriveRows<false>)(in, out, end - begin, cn, outer, middle);
-        });
-    }
+    withType<short, float, double>(ddepth, [&]<class D>() {
+        const auto derive = along == Along::X   ? deriveRows<Along::X, D>
+                            : along == Along::Y ? deriveRows<Along::Y, D>
+                                                : deriveRows<Along::Both, D>;
+        for (int next = 0; next < dst.rows; next += 4) {
+            const int y = std::min(next, dst.rows - 4);
+            for (int i = 0; i < 6; i++) source.read(i, y - 1 + i);
+            source.forPieces(dst.cols * cn, [&](int begin, int end, const uchar* const(&from)[6]) {
+                const uchar* in[6];
+                D* out[4];
+                for (int i = 0; i < 6; i++) in[i] = from[i] + begin;
+                for (int i = 0; i < 4; i++) out[i] = dst.ptr<D>(y + i) + begin;
+                derive(in, out, end - begin, cn, weights);
+            });
+        }
+    });
 }
 
 }  // namespace
@@ -157,10 +202,9 @@ Ptr<FilterEngine> createDerivFilter(int srcType, int dstType, int dx, int dy, in
 
 void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize, double scale, double delta,
            int borderType) {
-    const bool first = isFirst(dx, dy) && (ksize == 3 || ksize <= 0);
-    if (first && scale == 1 && delta == 0 && src.depth() == KX_8U && ddepth == KX_16S && src.dims() <= 2 &&
-        src.rows() >= 4 && src.cols() > 0 && (borderType & ~BORDER_ISOLATED) != BORDER_WRAP)
-        return deriveBytes(src.getMat(), dst, dx == 1, ksize == 3 ? 1 : 3, ksize == 3 ? 2 : 10, borderType);
+    if (isFirst(dx, dy) && (ksize == 3 || ksize <= 0) && takesBytes(src, ddepth, scale, delta, borderType))
+        return deriveBytes(src.getMat(), dst, ddepth, dx ? Along::X : Along::Y,
+                           ksize == 3 ? Weights{1, 2} : Weights{3, 10}, borderType);
 
     const int sdepth = src.depth(), ktype = std::max({int(KX_32F), sdepth, ddepth});
     Mat x, y;
@@ -176,6 +220,9 @@ void Scharr(InputArray src, OutputArray dst, int ddepth, int dx, int dy, double 
 
 void Laplacian(InputArray _src, OutputArray _dst, int ddepth, int ksize, double scale, double delta, int borderType) {
     if (ksize == 1 || ksize == 3) {
+        if (takesBytes(_src, ddepth, scale, delta, borderType))
+            return deriveBytes(_src.getMat(), _dst, ddepth, Along::Both, ksize == 1 ? Weights{0, 1} : Weights{2, 0},
+                               borderType);
         const float cross = ksize == 1 ? 1 : 0, corner = ksize == 1 ? 0 : 2, centre = ksize == 1 ? -4 : -8;
         Mat kernel = Mat_<float>{{corner, cross, corner}, {cross, centre, cross}, {corner, cross, corner}};
         if (scale != 1) kernel.convertTo(kernel, KX_32F, scale);
