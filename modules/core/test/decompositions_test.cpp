@@ -253,7 +253,7 @@ TEST(Decompositions, Errors) {
 namespace {
 
 const Mat& square() {
-    const int n = number(1, 5);
+    const int n = number(1, 7);
     return array({n, n}, one(KX_32F, KX_64F));
 }
 
