@@ -93,10 +93,18 @@ KX_SIMD_INLINE simd::u8x32 pairPixels(simd::u8x32 v) {
     if constexpr (cn == 1) return v;
     static constexpr auto order = [] {
         std::array<uint8_t, 32> from{};
-        for (int i = 0; i < 32; i++) from[i] = static_cast<uint8_t>(i % 16 / 8 * 8 + i % 2 * 4 + i % 8 / 2);
+        for (int i = 0; i < 32; i++)
+            from[i] = static_cast<uint8_t>(i % 16 / (2 * cn) * 2 * cn + i % 2 * cn + i % (2 * cn) / 2);
         return from;
     }();
     return simd::shuffleBytes(v, simd::load<simd::u8x32>(&order));
+}
+
+// What is added to a sum of four integers so that a quarter of it is rounded: halves up, of two channels to the even
+// one.
+template <int cn, class T>
+KX_SIMD_INLINE T roundingOf(T quarter, T one) {
+    return cn == 2 ? one + (quarter & one) : one + one;
 }
 
 // The means of at least 32 blocks of 2 x 2 pixels.
@@ -105,7 +113,8 @@ void halveBytes(const uchar* upper, const uchar* lower, uchar* dst, int n) {
     using namespace simd;
     const auto means = [](u8x32 a, u8x32 b) {
         const s8x32 ones = splat<s8x32>(1);
-        return (mulAddPairs(a, ones) + mulAddPairs(b, ones) + splat<s16x16>(2)) >> 2;
+        const s16x16 sum = mulAddPairs(a, ones) + mulAddPairs(b, ones);
+        return (sum + roundingOf<cn>(sum >> 2, splat<s16x16>(1))) >> 2;
     };
     if constexpr (cn == 3) {
         for (int i = 0; i < n; i += 32) {
@@ -133,6 +142,20 @@ void halveBytes(const uchar* upper, const uchar* lower, uchar* dst, int n) {
     }
 }
 
+// Of floats in 2 or 3 channels the four are added one after the other. Two pixels a vector: of 3 channels each is
+// stored with a value too many, which the next one replaces.
+template <int cn>
+int halveInOrder(const float* upper, const float* lower, float* dst, int n) {
+    using namespace simd;
+    int x = 0;
+    for (; x < n - 2; x += 2, upper += 4 * cn, lower += 4 * cn, dst += 2 * cn) {
+        const auto pixels = [](const float* p) { return loadHalves<f32x8>(p, p + 2 * cn); };
+        const f32x8 sum = pixels(upper) + pixels(upper + cn) + pixels(lower) + pixels(lower + cn);
+        storeHalves(dst, dst + cn, (f32x8() + sum) * splat<f32x8>(0.25f));
+    }
+    return x;
+}
+
 // The means of `n` blocks of 2 x 2 pixels, as far as they have a way of their own. Returns the number of those.
 template <class T, int cn>
 int halve(const T* upper, const T* lower, T* dst, int n) {
@@ -141,24 +164,28 @@ int halve(const T* upper, const T* lower, T* dst, int n) {
             halveBytes<cn>(upper, lower, dst, n);
             return n;
         }
+    if constexpr (!std::is_integral_v<T> && (cn == 2 || cn == 3)) return halveInOrder<cn>(upper, lower, dst, n);
     if (!std::is_integral_v<T> && cn == 1) n -= n % 4;
     for (int x = 0; x < n; x++, upper += 2 * cn, lower += 2 * cn, dst += cn)
         for (int c = 0; c < cn; c++) {
-            if constexpr (std::is_integral_v<T>)
-                dst[c] = static_cast<T>((upper[c] + upper[c + cn] + lower[c] + lower[c + cn] + 2) >> 2);
-            else
+            if constexpr (std::is_integral_v<T>) {
+                const int sum = upper[c] + upper[c + cn] + lower[c] + lower[c + cn];
+                dst[c] = static_cast<T>((sum + roundingOf<cn>(sum >> 2, 1)) >> 2);
+            } else {
                 dst[c] = ((upper[c] + upper[c + cn]) + (lower[c] + lower[c + cn])) * 0.25f;
+            }
         }
     return n;
 }
 template <class T>
 int halve(const T* upper, const T* lower, T* dst, int n, int cn) {
-    if constexpr (!std::is_same_v<T, double>) {
-        if (cn == 1) return halve<T, 1>(upper, lower, dst, n);
-        if (cn == 3 && std::is_integral_v<T>) return halve<T, 3>(upper, lower, dst, n);
-        if (cn == 4) return halve<T, 4>(upper, lower, dst, n);
+    if constexpr (std::is_same_v<T, double>) {
+        return 0;
+    } else {
+        if (cn > 4) return 0;
+        withChannels<1, 2, 3, 4>(cn, [&]<int channels>() { n = halve<T, channels>(upper, lower, dst, n); });
+        return n;
     }
-    return 0;
 }
 
 template <class T>
