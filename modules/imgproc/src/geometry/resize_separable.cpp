@@ -87,11 +87,26 @@ public:
     using Work = std::conditional_t<std::is_same_v<T, double>, double, float>;
     static constexpr int atOnce = 1;  // rows that are resized together
 
-    FloatRows(const Resizing& r, const Axis<taps, float>& columns) : r_(r), columns_(columns) {}
+    FloatRows(const Resizing& r, const Axis<taps, float>& columns)
+        : r_(r),
+          columns_(columns),
+          converted_(std::is_integral_v<T> ? size_t(r.from.width) * r.cn : 0),
+          pitch_(std::is_same_v<Work, float> && r.cn <= 4 ? size_t(r.to.width) * r.cn : 0),
+          weights_(taps * pitch_) {
+        for (size_t i = 0; i < pitch_; i++)
+            for (int k = 0; k < taps; k++) weights_[k * pitch_ + i] = columns.weights(static_cast<int>(i / r.cn))[k];
+    }
 
-    void resize(int y, int, Work* const* dst) const {
+    void resize(int y, int, Work* const* dst) {
         const T* const src = r_.srcRow<T>(y);
-        withChannels<1, 3, 4, 0>(r_.cn, [&]<int channels>() { resizeRow<channels>(src, *dst); });
+        const Work* values;
+        if constexpr (std::is_same_v<T, Work>) {
+            values = src;
+        } else {
+            std::copy_n(src, size_t(r_.from.width) * r_.cn, converted_.data());
+            values = converted_.data();
+        }
+        withChannels<1, 2, 3, 4, 0>(r_.cn, [&]<int channels>() { resizeRow<channels>(values, *dst); });
     }
 
     static void blend(const Work* const* rows, const float* w, T* dst, int width) {
@@ -103,8 +118,52 @@ public:
     }
 
 private:
+    // The pixels of a row from x on as far as whole vectors read nothing behind the source. Returns where they end.
+    template <int cn>
+    int resizeVectors(const float* src, float* dst, int x, int end) const {
+        using namespace simd;
+        constexpr int pixels = cn == 1   ? 8
+                               : cn == 2 ? 4
+                                         : 2;  // of 3 channels a value too many, which the next replaces
+        const int* const at = columns_.at();
+        for (; x <= end - pixels && at[x + pixels - 1] + taps / 2 < r_.from.width - 1; x += pixels) {
+            const auto pixel = [=](int i) { return src + (at[x + i] + 1 - taps / 2) * cn; };
+            f32x8 v[taps];
+            if constexpr (cn > 2) {
+                unrolled<taps>([&](auto k) { v[k] = loadHalves<f32x8>(pixel(0) + k * cn, pixel(1) + k * cn); });
+            } else if constexpr (cn == 2) {
+                unrolled<taps>(
+                    [&](auto k) { v[k] = as<f32x8>(gather<u64x4>([&](int i) { return pixel(i) + k * cn; })); });
+            } else if constexpr (taps == 2) {
+                const auto pairs = [&](int i) {
+                    return as<f32x8>(gather<u64x4>([&](int k) { return pixel(i + k / 2 * 4 + k % 2); }));
+                };
+                f32x8 both[] = {pairs(0), pairs(2)};
+                interleaveHalves(both);
+                interleaveHalves(both);
+                std::copy_n(both, 2, v);
+            } else {
+                unrolled<taps / 4>([&](auto part) {
+                    f32x8 four[4];
+                    unrolled<4>(
+                        [&](auto i) { four[i] = loadHalves<f32x8>(pixel(i) + 4 * part, pixel(i + 4) + 4 * part); });
+                    interleaveHalves(four);
+                    unrolled<4>([&](auto k) { v[4 * part + k] = four[k]; });
+                });
+            }
+            const auto weight = [&](int k) {
+                const float* const w = weights_.data() + k * pitch_ + x * cn;
+                return cn == 3 ? loadHalves<f32x8>(w, w + 3) : load<f32x8>(w);
+            };
+            f32x8 sum = fma(v[0], weight(0), v[1] * weight(1));  // the second one first
+            unrolled<taps - 2>([&](auto k) { sum = fma(v[k + 2], weight(k + 2), sum); });
+            cn == 3 ? storeHalves(dst + x * 3, dst + x * 3 + 3, sum) : store(dst + x * cn, sum);
+        }
+        return x;
+    }
+
     template <int channels>
-    void resizeRow(const T* src, Work* dst) const {
+    void resizeRow(const Work* src, Work* dst) const {
         const int cn = channels ? channels : r_.cn, last = r_.from.width - 1, width = r_.to.width;
         const int begin = taps == 2 ? 0 : columns_.begin, end = std::max(begin, columns_.end);
         const int* const at = columns_.at();
@@ -121,8 +180,10 @@ private:
                 }
         };
         beyondEnds(0, begin);
-        for (int x = begin; x < end; x++) {
-            const T* const s = src + (at[x] + 1 - taps / 2) * cn;
+        int x = begin;
+        if constexpr (std::is_same_v<Work, float> && channels > 0) x = resizeVectors<channels>(src, dst, x, end);
+        for (; x < end; x++) {
+            const Work* const s = src + (at[x] + 1 - taps / 2) * cn;
             for (int c = 0; c < cn; c++)
                 dst[x * cn + c] = weightedSum<Order::SecondFirst, taps, Work>([=](int k) { return s[k * cn + c]; },
                                                                               weights + x * taps);
@@ -145,6 +206,9 @@ private:
 
     const Resizing& r_;
     const Axis<taps, float>& columns_;
+    AutoBuffer<Work> converted_;  // a row of the source
+    size_t pitch_;
+    AutoBuffer<float> weights_;  // those of every element for the first tap, then for the second one ...
 };
 
 // ---- Bytes with integer weights ----
@@ -266,7 +330,7 @@ void resizeSeparable(const Resizing& r) {
     using Axis = Axis<taps, typename Rows::Weight>;
     const Axis columns(r.from.width, r.to.width, r.factorX, r.stepX, r.byArea, taps == 2);
     const Axis lines(r.from.height, r.to.height, r.factorY, r.stepY, r.byArea, false);
-    const Rows rows(r, columns);
+    Rows rows(r, columns);
 
     // Row y of the source waits at place y % places. When one is missing, those that follow are made too, unless some
     // of them will not be needed. Rows a power of two apart would drive each other out of the cache.
