@@ -12,8 +12,9 @@ namespace kx {
 namespace {
 
 // Large blocks come from the system, and go back to it, each time: it takes longer to find their memory page by page
-// than to work on it. They ask for large pages.
-constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage;
+// than to work on it. They lie in large pages, if the system has any, each somewhere else in its first one: arrays that
+// begin alike compete for the same places in the caches.
+constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage, places = 16, placeSize = 17 * 64;
 
 [[noreturn]] void OutOfMemoryError(size_t n) {
     KX_Error(Error::NoMemory, format("Failed to allocate %llu bytes", static_cast<unsigned long long>(n)));
@@ -22,15 +23,20 @@ constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage;
 }  // namespace
 
 void* fastMalloc(size_t n) {
-    const size_t alignment = n < largeBlock ? 64 : largePage, extra = alignment + sizeof(void*);
+    const bool isLarge = n >= largeBlock;
+    const size_t alignment = isLarge ? largePage : 64;
+    const size_t extra = alignment + sizeof(void*) + (isLarge ? places * placeSize : 0);
     void* const raw = n <= SIZE_MAX - extra ? std::malloc(n + extra) : nullptr;
     if (!raw) OutOfMemoryError(n);
-    const uintptr_t aligned = (reinterpret_cast<uintptr_t>(raw) + extra - 1) & ~(alignment - 1);
-    void** const block = reinterpret_cast<void**>(aligned);
-    block[-1] = raw;
+    uintptr_t address = (reinterpret_cast<uintptr_t>(raw) + sizeof(void*) + alignment - 1) & ~(alignment - 1);
+    if (isLarge) {
 #ifdef MADV_HUGEPAGE
-    if (n >= largeBlock) madvise(block, n & ~(largePage - 1), MADV_HUGEPAGE);  // the system may decline
+        madvise(reinterpret_cast<void*>(address), n & ~(largePage - 1), MADV_HUGEPAGE);
 #endif
+        address += address / largePage % places * placeSize;
+    }
+    void** const block = reinterpret_cast<void**>(address);
+    block[-1] = raw;
     return block;
 }
 
