@@ -16,6 +16,12 @@ struct Place {
 // Arrays of places are written in whole steps and need room for that.
 constexpr int placeStep = 16;
 
+// Both coordinates of eight places up to these limits. Below zero nothing is.
+KX_SIMD_INLINE simd::s16x16 upTo(simd::u16x16 pairs, int x, int y) {
+    using namespace simd;
+    return min(pairs, as<u16x16>(splat<u32x8>(uint32_t(y) << 16 | uint32_t(x)))) == pairs;
+}
+
 // From x0 x1 x2 x3 y0 y1 y2 y3 to x0 y0 x1 y1 ...
 KX_SIMD_INLINE simd::s32x8 toPairs(simd::s32x8 v) {
     using namespace simd;

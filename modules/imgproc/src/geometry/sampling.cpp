@@ -183,7 +183,9 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
       takesFractions(interpolation != INTER_NEAREST) {
     general = takesFractions ? interpolator(interpolation, src.depth())
                              : withElementSize(elemSize, [](auto size) { return nearest<size>; });
-    const SampleFunc fast = takesFractions && src.depth() == KX_8U ? byteSampler(*this, interpolation) : nullptr;
+    const SampleFunc fast = !takesFractions        ? nullptr
+                            : src.depth() == KX_8U ? byteSampler(*this, interpolation)
+                                                   : floatSampler(*this, src.depth(), interpolation);
     kernel = fast ? fast : general;
     // Wide neighbourhoods are summed as differences from it, whatever the border.
     scalarToRawData(borderType == BORDER_CONSTANT ? borderValue : Scalar(), border, KX_MAKETYPE(src.depth(), 4),

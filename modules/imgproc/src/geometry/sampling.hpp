@@ -39,8 +39,9 @@ public:
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
 };
 
-// The kernel that interpolates between bytes of this image in vectors, if there is one.
+// The kernels that interpolate between bytes of this image in vectors, or between other numbers, if there are any.
 SampleFunc byteSampler(const Sampler& sampler, int interpolation);
+SampleFunc floatSampler(const Sampler& sampler, int depth, int interpolation);
 
 // Gently sloping rows of bytes from an image of one channel, interpolated as a Sampler does it: the most frequent turn,
 // at twice the speed.

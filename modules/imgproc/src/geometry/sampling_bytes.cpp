@@ -52,11 +52,6 @@ KX_SIMD_INLINE void storeBytes(uchar* dst, s16x16 v) {
     std::memcpy(dst, &bytes, 16);
 }
 
-// Both coordinates of eight places up to these limits. Below zero nothing is.
-KX_SIMD_INLINE s16x16 upTo(u16x16 pairs, int x, int y) {
-    return min(pairs, as<u16x16>(splat<u32x8>(uint32_t(y) << 16 | uint32_t(x)))) == pairs;
-}
-
 // Pixels whose neighbours are loaded one by one. Places that are not inside give anything.
 template <int cn>
 KX_SIMD_INLINE void blendSingly(const Sampler& s, const u32x8 (&places)[2], const s32x8 (&inside)[2],
