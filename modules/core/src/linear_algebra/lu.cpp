@@ -28,30 +28,37 @@ struct View {
 
 constexpr int panel = 16;
 
-// Adds `count` pivot rows, times the factors of each of `R` rows, to these.
-template <int R, class T>
-void addPivots(T* const (&row)[R], const T* const (&factors)[R], const View<T>& pivots, int count, int begin, int end) {
+// Adds `count` pivot rows, times the factors of each of `R` rows, to these: as many whole vectors as fit, from x on.
+template <int R, int vectors, class T>
+void addPivots(T* const (&row)[R], const T* const (&factors)[R], const View<T>& pivots, int count, int& x, int end) {
     using namespace simd;
     using V = simd::Vec<T>;
-    constexpr int vectors = 2, step = vectors * V::lanes;
-    int x = begin;
-    for (; x <= end - step; x += step) {
+    for (; x <= end - vectors * V::lanes; x += vectors * V::lanes) {
         V sum[R][vectors];
         unrolled<R>(
             [&](auto r) { unrolled<vectors>([&](auto v) { sum[r][v] = load<V>(row[r] + x + v * V::lanes); }); });
         for (int p = 0; p < count; p++) {
-            const V a = load<V>(pivots[p] + x), b = load<V>(pivots[p] + x + V::lanes);
+            V pivot[vectors];
+            unrolled<vectors>([&](auto v) { pivot[v] = load<V>(pivots[p] + x + v * V::lanes); });
             unrolled<R>([&](auto r) {
                 const V f = splat<V>(factors[r][p]);
-                sum[r][0] += f * a;
-                sum[r][1] += f * b;
+                unrolled<vectors>([&](auto v) { sum[r][v] += f * pivot[v]; });
             });
         }
         unrolled<R>([&](auto r) { unrolled<vectors>([&](auto v) { store(row[r] + x + v * V::lanes, sum[r][v]); }); });
     }
+}
+template <int R, class T>
+void addPivots(T* const (&row)[R], const T* const (&factors)[R], const View<T>& pivots, int count, int begin, int end) {
+    int x = begin;
+    addPivots<R, 2>(row, factors, pivots, count, x, end);
+    addPivots<R, 1>(row, factors, pivots, count, x, end);
     for (; x < end; x++)
-        for (int r = 0; r < R; r++)
-            for (int p = 0; p < count; p++) row[r][x] += factors[r][p] * pivots[p][x];
+        for (int r = 0; r < R; r++) {
+            T sum = row[r][x];
+            for (int p = 0; p < count; p++) sum += factors[r][p] * pivots[p][x];
+            row[r][x] = sum;
+        }
 }
 
 // Brings columns up to date with the pivots from row `first` to `last`, excluded, whose own rows are the first to need
@@ -99,12 +106,17 @@ int luKernel(T* A, size_t astep, int m, T* B, size_t bstep, int n, T eps) {
         applyPanel(a, f, first, last, m, last, m);
         if (B) applyPanel(b, f, first, last, m, 0, n);
     }
-    if (B)
-        for (int i = m - 1; i >= 0; i--) {
-            for (int k = i + 1; k < m; k++)
-                for (int j = 0; j < n; j++) b[i][j] -= a[i][k] * b[k][j];
-            for (int j = 0; j < n; j++) b[i][j] /= a[i][i];
+    for (int i = m - 1; B && i >= 0; i--) {
+        if (n == 1) {  // each term waits for the one before, which it finds soonest in a register
+            T rest = *b[i];
+            for (int k = i + 1; k < m; k++) rest -= a[i][k] * *b[k];
+            *b[i] = rest / a[i][i];
+            continue;
         }
+        for (int k = i + 1; k < m; k++)
+            for (int j = 0; j < n; j++) b[i][j] -= a[i][k] * b[k][j];
+        for (int j = 0; j < n; j++) b[i][j] /= a[i][i];
+    }
     return sign;
 }
 

@@ -1,6 +1,7 @@
 // Determinants, inverses and systems of linear equations: closed formulas up to order 3, which count a matrix as
 // singular only if its determinant is 0, and decompositions beyond.
 #include <cfloat>
+#include <cstring>
 #include <limits>
 
 #include "core/src/arrays/outputs.hpp"
@@ -235,6 +236,11 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
         return regular;
     }
 
+    const auto copyRows = [](const Mat& from, const Mat& to) {
+        for (int y = 0; y < from.rows; y++)
+            std::memcpy(to.data + y * to.step[0], from.ptr(y), from.cols * from.elemSize());
+    };
+    AutoBuffer<double> room;
     Mat a;
     if (normal) {
         mulTransposed(src, a, true);
@@ -244,7 +250,8 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     } else if (method == DECOMP_SVD) {
         transpose(src, a);
     } else {
-        src.copyTo(a);
+        a = src.total() <= room.size() ? Mat(m, n, type, room.data()) : Mat(m, n, type);
+        copyRows(src, a);
     }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
         const bool symmetric = normal || method == DECOMP_EIG;
@@ -253,7 +260,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     }
     // In place: the first rows of the right-hand side become the solution.
     Mat b = rhs.rows == n ? x : Mat(rhs.rows, nb, type);
-    rhs.copyTo(b);
+    copyRows(rhs, b);
     regular = method == DECOMP_LU         ? eliminate(a, b) != 0
               : method == DECOMP_CHOLESKY ? eliminateDefinite(a, b)
                                           : reflect(a, b);
