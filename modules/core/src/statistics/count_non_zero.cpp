@@ -53,17 +53,14 @@ namespace {
 template <class T>
 Point* findInRow(const uchar* src, int width, int y, Point* found) {
     using V = simd::Vec<T>;
-    constexpr int bits = 8 * sizeof(T), perWord = 64 / bits;
+    constexpr int step = 64;  // one branch that can't be foretold for so many values
     int x = 0;
-    forSteps<V::lanes>(reinterpret_cast<const T*>(src), width, [&](const T* p) {
-        const auto hits = simd::load<V>(p) != V{};
-        if (simd::any(hits)) {
-            const auto words = simd::as<simd::u64x4>(hits & simd::splat<simd::Mask<T>>(1));  // one bit a value
-            for (int k = 0; k < 4; k++)
-                for (uint64_t word = words[k]; word; word &= word - 1)
-                    *found++ = Point(x + k * perWord + __builtin_ctzll(word) / bits, y);
-        }
-        x += V::lanes;
+    forSteps<step>(reinterpret_cast<const T*>(src), width, [&](const T* p) {
+        uint64_t hits = 0;
+        for (int k = 0; k < step; k += V::lanes)
+            hits |= static_cast<uint64_t>(simd::bits(simd::load<V>(p + k) != V{})) << k;
+        for (; hits; hits &= hits - 1) *found++ = Point(x + __builtin_ctzll(hits), y);
+        x += step;
     });
     return found;
 }
