@@ -12,6 +12,25 @@ namespace {
 
 // ---- The nearest pixel ----
 
+// Small pixels are only copied where many in a row lie inside: their addresses are found first.
+template <size_t Size>
+bool copyInside(const uchar* data, size_t step, unsigned width, unsigned height, const Place* places, int n,
+                uchar* dst) {
+    using namespace simd;
+    constexpr int most = 64;
+    if (n != most || height * step > INT_MAX) return false;
+    unsigned at[most];
+    u32x8 isOutside{};
+    for (int i = 0; i < most; i += 8) {
+        const u32x8 pairs = load<u32x8>(places + i), x = pairs & splat<u32x8>(0xffff), y = pairs >> 16;
+        isOutside |= as<u32x8>((x >= splat<u32x8>(width)) | (y >= splat<u32x8>(height)));
+        store(at + i, y * splat<u32x8>(unsigned(step)) + x * splat<u32x8>(Size));
+    }
+    if (any(isOutside)) return false;
+    for (int i = 0; i < most; i++) std::memcpy(dst + i * Size, data + at[i], Size);
+    return true;
+}
+
 template <size_t Size>
 void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar* dst) {
     // Copies, as writing a pixel might change the sampler for all that the compiler knows.
@@ -19,18 +38,23 @@ void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar*
     const size_t step = s.step, esz = Size ? Size : s.elemSize;
     const unsigned width = s.width, height = s.height;
     const int borderType = s.borderType;
-    for (int i = 0; i < n; i++, dst += esz) {
-        int x = places[i].x, y = places[i].y;
-        if (unsigned(x) >= width || unsigned(y) >= height) {
-            if (borderType == BORDER_TRANSPARENT) continue;
-            if (borderType == BORDER_CONSTANT) {
-                std::memcpy(dst, s.border, esz);
-                continue;
+    for (int begin = 0, end; begin < n; begin = end) {
+        end = std::min(begin + 64, n);
+        if constexpr (Size > 0 && Size <= 6)
+            if (copyInside<Size>(data, step, width, height, places + begin, end - begin, dst + begin * Size)) continue;
+        for (int i = begin; i < end; i++) {
+            int x = places[i].x, y = places[i].y;
+            if (unsigned(x) >= width || unsigned(y) >= height) {
+                if (borderType == BORDER_TRANSPARENT) continue;
+                if (borderType == BORDER_CONSTANT) {
+                    std::memcpy(dst + i * esz, s.border, esz);
+                    continue;
+                }
+                x = borderInterpolate(x, width, borderType);
+                y = borderInterpolate(y, height, borderType);
             }
-            x = borderInterpolate(x, width, borderType);
-            y = borderInterpolate(y, height, borderType);
+            std::memcpy(dst + i * esz, data + y * step + x * esz, esz);
         }
-        std::memcpy(dst, data + y * step + x * esz, esz);
     }
 }
 

@@ -52,15 +52,9 @@ KX_SIMD_INLINE void storeBytes(uchar* dst, s16x16 v) {
     std::memcpy(dst, &bytes, 16);
 }
 
-// Pixels whose neighbours are loaded one by one. Places that are not inside give anything.
+// Pixels whose neighbours are loaded one by one. `at` tells where the first ones lie.
 template <int cn>
-KX_SIMD_INLINE void blendSingly(const Sampler& s, const u32x8 (&places)[2], const s32x8 (&inside)[2],
-                                const ushort* fractions, uchar* dst) {
-    int at[16];
-    unrolled<2>([&](auto k) {
-        const u32x8 x = places[k] & splat<u32x8>(0xffff), y = places[k] >> 16;
-        store(at + 8 * k, (y * splat<u32x8>(uint32_t(s.step)) + x * splat<u32x8>(cn)) & as<u32x8>(inside[k]));
-    });
+KX_SIMD_INLINE void blendSingly(const Sampler& s, const int* at, const ushort* fractions, uchar* dst) {
     const uchar *const data = s.data, *const below = data + s.step;
     const Factors f(load<u16x16>(fractions));
     if constexpr (cn == 1) {
@@ -68,6 +62,24 @@ KX_SIMD_INLINE void blendSingly(const Sampler& s, const u32x8 (&places)[2], cons
         const u16x16 lower = gather<u16x16>([&](int i) { return below + at[i]; });
         const s16x16 v = blend(mulAddPairs(as<u8x32>(upper), f.row), mulAddPairs(as<u8x32>(lower), f.row), f.step);
         storeBytes(dst, v);
+    } else if constexpr (cn == 2) {
+        constexpr uint8_t pairs[16] = {0, 2, 1, 3, 4, 6, 5, 7, 8, 10, 9, 11, 12, 14, 13, 15};
+        constexpr uint8_t twice[32] = {0, 1, 0, 1, 2,  3,  2,  3,  4,  5,  4,  5,  6,  7,  6,  7,
+                                       8, 9, 8, 9, 10, 11, 10, 11, 12, 13, 12, 13, 14, 15, 14, 15};
+        const u8x32 order = loadHalves<u8x32>(pairs, pairs), each2 = load<u8x32>(twice);
+        s16x16 v[2];
+        unrolled<2>([&](auto k) {
+            const auto factors = [&](auto f) {
+                return shuffleBytes(as<u8x32>(k ? highHalves(f, f) : lowHalves(f, f)), each2);
+            };
+            const s8x32 row = as<s8x32>(factors(f.row));
+            const auto blendRow = [&](const uchar* p) {
+                const u32x8 pixels = gather<u32x8>([&](int i) { return p + at[8 * k + i]; });
+                return mulAddPairs(shuffleBytes(as<u8x32>(pixels), order), row);
+            };
+            v[k] = blend(blendRow(data), blendRow(below), as<s16x16>(factors(f.step)));
+        });
+        store(dst, narrow<u8x32>(v[0], v[1]));
     } else {
         // The 8 bytes of two neighbours become pairs, channel by channel. The factors of a pixel serve all of them.
         constexpr uint8_t pairs3[16] = {0, 3, 1, 4, 2, 5, 0, 0, 8, 11, 9, 12, 10, 13, 8, 8};
@@ -158,20 +170,27 @@ void sampleBytes(const Sampler& s, const Place* places, const ushort* fractions,
         }
         uchar* const out = cn == 3 || count < block || s.borderType == BORDER_TRANSPARENT ? line : dst;
         uint64_t outside = 0, far = 0;
-        for (int i = 0; i < count; i += 16) {
-            if (hasWindows && blendWindows(s, places + i, fractions + i, out + i)) continue;
-            u32x8 p[2];
+        int at[block];  // of places that aren't inside 0
+        const auto locate = [&](int i) KX_INLINED {
             s32x8 isInside[2], isNear[2];
             unrolled<2>([&](auto k) {
                 const auto both = [](s16x16 v) { return as<s32x8>(v) == splat<s32x8>(-1); };
                 const u16x16 pairs = load<u16x16>(places + i + 8 * k);
-                p[k] = as<u32x8>(pairs);
+                const u32x8 x = as<u32x8>(pairs) & splat<u32x8>(0xffff), y = as<u32x8>(pairs) >> 16;
                 isInside[k] = both(upTo(pairs, lastX, lastY));
                 isNear[k] = both(upTo(pairs + splat<u16x16>(1), s.width, s.height));
+                const u32x8 offset = y * splat<u32x8>(uint32_t(s.step)) + x * splat<u32x8>(cn);
+                store(at + i + 8 * k, offset & as<u32x8>(isInside[k]));
             });
-            if (any(isInside[0] | isInside[1])) blendSingly<cn>(s, p, isInside, fractions + i, out + i * cn);
             outside |= uint64_t(bits(~narrow<s16x16>(isInside[0], isInside[1]))) << i;
             far |= uint64_t(bits(~narrow<s16x16>(isNear[0], isNear[1]))) << i;
+        };
+        if (cn > 1)  // loads would wait for places that are found right before them
+            for (int i = 0; i < count; i += 16) locate(i);
+        for (int i = 0; i < count; i += 16) {
+            if (hasWindows && blendWindows(s, places + i, fractions + i, out + i)) continue;
+            if (cn == 1) locate(i);
+            if ((outside >> i & 0xffff) != 0xffff) blendSingly<cn>(s, at + i, fractions + i, out + i * cn);
         }
         if (outside) {
             const uint64_t wanted = ~uint64_t(0) >> (block - count);
@@ -230,8 +249,8 @@ KX_SIMD_INLINE void weigh(const uchar* p, size_t step, const short* w, std::inte
 // Interpolation over 4 x 4 or 8 x 8 pixels.
 template <int taps, int cn>
 void sampleWide(const Sampler& s, const Place* places, const ushort* fractions, int n, uchar* dst) {
-    // Four pixels of three channels are loaded with two too many.
-    const unsigned insideWidth = std::max(s.width - taps + 1 - (cn == 3 ? 2 : 0), 0);
+    // Four pixels are loaded as 16 bytes, perhaps with some too many.
+    const unsigned insideWidth = std::max(s.width - taps + 1 - ((15 + cn) / cn - 4) * (cn > 1), 0);
     const unsigned insideHeight = std::max(s.height - taps + 1, 0);
     const auto& weights = SubpixelWeights<taps>::table().fixed;
     for (int i = 0; i < n; i++, dst += cn) {
@@ -307,6 +326,7 @@ bool GentleSlope::sample(int left, int x0, int y0, uchar* dst) const {
 SampleFunc byteSampler(const Sampler& s, int interpolation) {
     if (s.height * s.step > INT_MAX || s.width < 3 || s.height < 2) return nullptr;
     return s.channels == 1   ? byteKernel<1>(interpolation)
+           : s.channels == 2 ? byteKernel<2>(interpolation)
            : s.channels == 3 ? byteKernel<3>(interpolation)
            : s.channels == 4 ? byteKernel<4>(interpolation)
                              : nullptr;
