@@ -18,8 +18,8 @@ enum DftFlags {
 // and type: with N columns, columns 2k - 1 and 2k hold the real and the imaginary part of frequency k. Column 0 and,
 // for an even N, the last one hold the real frequencies 0 and N / 2; they are packed downwards in the same way.
 //
-// `nonzeroRows`, if above 0, tells that the rows of `src` from there on are zero or, for an inverse transform, that no
-// more rows of the result are needed. Any size is allowed; products of 2, 3 and 5 are fast.
+// `nonzeroRows`, if above 0, tells that the rows of `src` from there on are zero or, for an inverse transform to real
+// values, that no more rows of the result are needed. Any size is allowed; products of 2, 3 and 5 are fast.
 KX_API void dft(InputArray src, OutputArray dst, int flags = 0, int nonzeroRows = 0);
 KX_API void idft(InputArray src, OutputArray dst, int flags = 0, int nonzeroRows = 0);
 

@@ -83,7 +83,7 @@ double distance(const Numbers& a, const Numbers& b) {
 }
 
 const Size sizes[] = {{1, 1}, {2, 1}, {3, 1},  {8, 1},  {25, 1},  {77, 1}, {1, 6},   {1, 7},
-                      {2, 2}, {5, 3}, {4, 12}, {12, 9}, {16, 32}, {30, 8}, {17, 20}, {21, 11}};
+                      {2, 2}, {5, 3}, {4, 12}, {12, 9}, {16, 32}, {30, 8}, {17, 20}, {21, 11}, {422, 2}, {9, 211}};
 
 }  // namespace
 
@@ -121,6 +121,17 @@ TEST(Transforms, KnownSpectra) {
     dft(Mat::ones(8, 64, KX_32F), d);  // no trace of rounding
     EXPECT_EQ(d.at<float>(0, 0), 512);
     EXPECT_EQ(countNonZero(d), 1);
+
+    constexpr int n = 211 * 223;  // large prime factors
+    Mat impulse = Mat::zeros(1, n, KX_64FC2);
+    impulse.at<Vec2d>(1) = {1, 0};
+    dft(impulse, d);
+    double worst = 0;
+    for (int k = 0; k < n; k++) {
+        const Vec2d v = d.at<Vec2d>(k);
+        worst = std::max(worst, std::abs(Number(v[0], v[1]) - std::polar(1., -2 * std::numbers::pi * k / n)));
+    }
+    EXPECT_LE(worst, 1e-14);
 }
 
 TEST(Transforms, RowsThatAreZero) {

@@ -6,6 +6,7 @@
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "kestrix2/core/memory.hpp"
+#include "kestrix2/core/transforms.hpp"
 
 namespace kx {
 
@@ -25,6 +26,12 @@ KX_SIMD_INLINE V constant(T x) {
     else
         return splat<V>(x);
 }
+template <class V, class T>
+KX_SIMD_INLINE Pair<V> constant(Complex<T> w) {
+    return {constant<V>(w.re), constant<V>(w.im)};
+}
+template <class V, class T>
+constexpr int lanesOf = sizeof(V) / sizeof(T);
 template <class V, class T>
 KX_SIMD_INLINE Pair<V> read(Split<T> p) {
     if constexpr (std::is_same_v<V, T>)
@@ -142,8 +149,7 @@ void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* tu
             butterfly<T>(v);
             write(out + q, v[0]);
             unrolled<R - 1>([&](auto k) {
-                const Complex<T> w = turn[ptrdiff_t(k + 1) * p * turnStep];
-                write(out + (q + (k + 1) * span), v[k + 1] * Pair<V>{constant<V>(w.re), constant<V>(w.im)});
+                write(out + (q + (k + 1) * span), v[k + 1] * constant<V>(turn[ptrdiff_t(k + 1) * p * turnStep]));
             });
         });
     }
@@ -153,33 +159,41 @@ void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* tu
 template <class T>
 void passOf(int R, Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* turn, int turnStep, int length) {
     const ptrdiff_t apart = ptrdiff_t(groups) * span;
-    AutoBuffer<Pair<T>> buffer(R);
-    Pair<T>* const v = buffer.data();
-    const auto at = [=](ptrdiff_t i) -> Pair<T> { return {turn[i].re, turn[i].im}; };
+    const int size = R * (span < simd::Vec<T>::lanes ? 1 : simd::Vec<T>::lanes);
+    AutoBuffer<T> buffer(2 * size);
+    const Split<T> v = {buffer.data(), buffer.data() + size};
     for (int p = 0; p < groups; p++)
-        for (int q = 0; q < span; q++) {
+        alongSpan<T>(span, [&](auto lane, int q) {
+            using V = decltype(lane);
+            constexpr int n = lanesOf<V, T>;
             const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
-            Pair<T> sum = v[0] = read<T>(in);
+            const Pair<V> first = read<V>(in);
+            Pair<V> sum = first;
             for (int j = 1; 2 * j < R; j++) {  // sums and differences of what turns both ways
-                const Pair<T> a = read<T>(in + j * apart), b = read<T>(in + (R - j) * apart);
-                v[j] = a + b;
-                v[R - j] = a - b;
-                sum = sum + v[j];
+                const Pair<V> a = read<V>(in + j * apart), b = read<V>(in + (R - j) * apart);
+                write(v + j * n, a + b);
+                write(v + (R - j) * n, a - b);
+                sum = sum + (a + b);
             }
             write(out, sum);
             for (int k = 1; 2 * k < R; k++) {
-                Pair<T> even = v[0], odd = {0, 0};
+                Pair<V> even = first, odd = {};
                 for (int j = 1; 2 * j < R; j++) {
                     const Complex<T> w = turn[int64(j) * k % R * (length / R)];
-                    even = even + scaled(v[j], w.re);
-                    odd = odd + scaled(v[R - j], w.im);
+                    even = even + scaled(read<V>(v + j * n), constant<V>(w.re));
+                    odd = odd + scaled(read<V>(v + (R - j) * n), constant<V>(w.im));
                 }
-                const Pair<T> side = timesI(odd);
-                write(out + ptrdiff_t(k) * span, (even + side) * at(ptrdiff_t(k) * p * turnStep));
-                write(out + ptrdiff_t(R - k) * span, (even - side) * at(ptrdiff_t(R - k) * p * turnStep));
+                const Pair<V> side = timesI(odd);
+                write(out + ptrdiff_t(k) * span, (even + side) * constant<V>(turn[ptrdiff_t(k) * p * turnStep]));
+                write(out + ptrdiff_t(R - k) * span,
+                      (even - side) * constant<V>(turn[ptrdiff_t(R - k) * p * turnStep]));
             }
-        }
+        });
 }
+
+// Whether the sums of `passOf`, whose number grows with the square of R, take far longer than a detour. (The limit
+// above keeps its length in the range of int, times a vector's lanes.)
+constexpr bool needsDetour(int R) { return R > 200 && R < 1 << 26; }
 
 std::vector<int> factorize(int n) {
     std::vector<int> factors;
@@ -248,12 +262,69 @@ std::vector<Complex<T>> turns(int n, int count) {
     return all;
 }
 
+// Transforms R values, R a large prime, by a convolution: 2jk = j^2 + k^2 - (k - j)^2 makes it one of the values, each
+// turned by its j^2, with the turns back. Its length may be any from 2R - 1 on, so it is one that is fast.
 template <class T>
-Fourier<T>::Fourier(int length_) : length(length_), factors(factorize(length)), turn(turns<T>(length, length)) {}
+class Fourier<T>::Detour {
+public:
+    explicit Detour(int R_) : R(R_), whole(getOptimalDFTSize(2 * R - 1)), turn(R), spectrum(whole.length) {
+        const auto all = turns<T>(2 * R, 2 * R);
+        for (int j = 0; j < R; j++) turn[j] = all[int64(j) * j % (2 * R)];
+        std::vector<T> buffer(4 * spectrum.size());
+        const Split<T> back = {buffer.data(), buffer.data() + whole.length};
+        for (int j = 0; j < R; j++)
+            for (const int i : {j, (whole.length - j) % whole.length})
+                write(back + i, Pair<T>{turn[j].re, -turn[j].im});
+        const Split<T> s = whole.forward(back, back + 2 * whole.length, 1);
+        for (int k = 0; k < whole.length; k++) spectrum[k] = {s.re[k] / whole.length, s.im[k] / whole.length};
+    }
+
+    void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* outerTurn, int turnStep) const {
+        constexpr int lanes = simd::Vec<T>::lanes;
+        const ptrdiff_t size = ptrdiff_t(whole.length) * (span < lanes ? 1 : lanes), apart = ptrdiff_t(groups) * span;
+        AutoBuffer<T> buffer(4 * size);
+        const Split<T> first = {buffer.data(), buffer.data() + size}, second = first + 2 * size;
+        for (int p = 0; p < groups; p++)
+            alongSpan<T>(span, [&](auto lane, int q) {
+                using V = decltype(lane);
+                constexpr int n = lanesOf<V, T>;
+                const auto times = [](Split<T> x, Complex<T> w) KX_INLINED { return read<V>(x) * constant<V>(w); };
+                const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
+                Pair<V> sum = read<V>(in);  // is frequency 0, real if the values are
+                for (int j = 1; 2 * j < R; j++) sum = sum + (read<V>(in + j * apart) + read<V>(in + (R - j) * apart));
+                write(out, sum);
+                for (int j = 0; j < R; j++) write(first + j * n, times(in + j * apart, turn[j]));
+                std::fill(first.re + R * n, first.re + whole.length * n, T(0));
+                std::fill(first.im + R * n, first.im + whole.length * n, T(0));
+                const Split<T> x = whole.forward(first, second, n);
+                for (int k = 0; k < whole.length; k++) write(x + k * n, times(x + k * n, spectrum[k]));
+                const Split<T> y = whole.inverse(x, x.re == first.re ? second : first, n);
+                for (int k = 1; k < R; k++) {
+                    write(y + k * n, times(y + k * n, turn[k]));
+                    write(out + ptrdiff_t(k) * span, times(y + k * n, outerTurn[ptrdiff_t(k) * p * turnStep]));
+                }
+            });
+    }
+
+    const int R;
+
+private:
+    const Fourier whole;
+    std::vector<Complex<T>> turn, spectrum;
+};
+
+template <class T>
+Fourier<T>::Fourier(int length_) : length(length_), factors(factorize(length)), turn(turns<T>(length, length)) {
+    for (const int R : factors)
+        if (needsDetour(R))
+            detours.push_back(!detours.empty() && detours.back()->R == R ? detours.back()
+                                                                         : std::make_shared<const Detour>(R));
+}
 
 template <class T>
 Split<T> Fourier<T>::forward(Split<T> data, Split<T> spare, int lanes) const {
     int groups = length, span = lanes;
+    auto detour = detours.begin();
     for (const int R : factors) {
         groups /= R;
         const int turnStep = span / lanes;
@@ -262,7 +333,9 @@ Split<T> Fourier<T>::forward(Split<T> data, Split<T> spare, int lanes) const {
                             : R == 2 ? pass<T, 2>
                             : R == 3 ? pass<T, 3>
                                      : pass<T, 5>;
-        if (R > 5 && R != 8)
+        if (needsDetour(R))
+            (*detour++)->pass(data, spare, groups, span, turn.data(), turnStep);
+        else if (R > 5 && R != 8)
             passOf(R, data, spare, groups, span, turn.data(), turnStep, length);
         else
             kernel(data, spare, groups, span, turn.data(), turnStep);

@@ -4,6 +4,7 @@
 // to look at its neighbours: element i of line l lies at i * lanes + l. Results don't depend on the number of lanes.
 #pragma once
 
+#include <memory>
 #include <vector>
 
 #include "core/src/numbers/simd.hpp"
@@ -37,8 +38,11 @@ public:
     const int length;
 
 private:
+    class Detour;
+
     std::vector<int> factors;
     std::vector<Complex<T>> turn;
+    std::vector<std::shared_ptr<const Detour>> detours;  // for each large factor
 };
 
 // The same for real lines, of which only the first half of the spectrum counts, length / 2 + 1 values: the others are
