@@ -1,5 +1,8 @@
+#include <atomic>
 #include <cstdarg>
 #include <functional>
+#include <latch>
+#include <thread>
 
 #include "kestrix2/core/core_c.h"
 #include "test.hpp"
@@ -88,6 +91,35 @@ TEST(Error, HandlerReplacesTheLog) {
     void* data = nullptr;
     EXPECT_NE(redirectError(nullptr, nullptr, &data), nullptr);
     EXPECT_EQ(data, &seen);
+}
+
+// Handlers that know their own data, while two threads change them.
+template <int I>
+int countStrayData(int, const char*, const char*, const char*, int, void* data);
+std::atomic<int> strayData{0};
+ErrorHandler handlers[] = {countStrayData<0>, countStrayData<1>};
+template <int I>
+int countStrayData(int, const char*, const char*, const char*, int, void* data) {
+    return strayData += data != &handlers[I];
+}
+
+TEST(Error, HandlersKeepTheirDataAcrossThreads) {
+    redirectError(handlers[0], &handlers[0]);
+    std::latch start(2);
+    const auto change = [&] {
+        start.arrive_and_wait();
+        for (int i = 0; i < 1000000; i++) {
+            void* data;
+            const ErrorHandler previous = redirectError(handlers[i % 2], &handlers[i % 2], &data);
+            strayData += previous != *static_cast<ErrorHandler*>(data);
+            if (i % 1000 == 0) caught([] { error(-5, "", "", "", 1); });
+        }
+    };
+    std::thread other(change);
+    change();
+    other.join();
+    redirectError(nullptr);
+    EXPECT_EQ(strayData, 0);
 }
 
 TEST(Error, FormatsAnyLength) {

@@ -36,8 +36,8 @@ TEST(Configuration, Values) {
     EXPECT_EQ(utils::getConfigurationParameterPaths(name), (std::vector<std::string>{"/a", "/b"}));
 }
 
-// Also run by itself with KESTRIX_CPU_DISABLE=FP16 and malformed settings, none of which may keep the library from
-// loading.
+// Also run by itself with KESTRIX_CPU_DISABLE=FP16 and malformed settings, none of which may fail a call or keep the
+// library from loading.
 TEST(System, Features) {
     const bool halfPrecision = !std::getenv("KESTRIX_CPU_DISABLE");
     for (int id = -1; id <= 513; id++)
@@ -48,6 +48,7 @@ TEST(System, Features) {
     EXPECT_TRUE(checkHardwareSupport(100));
     EXPECT_EQ(getHardwareFeatureName(100), "NEON");
     EXPECT_EQ(getHardwareFeatureName(0), "");
+    for (int call = 0; call < 2; call++) EXPECT_EQ(defaultNumberOfThreads(), 2);
 }
 
 TEST(Trace, NodesCompareAsCallSites) {

@@ -2,6 +2,7 @@
 #include "kestrix2/core/ocl.hpp"
 
 #include "core/src/system/core_tls.hpp"
+#include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 
 namespace kx::ocl {
@@ -23,12 +24,13 @@ void setUseOpenCL(bool flag) {
 }
 
 bool internal::isOpenCLForced() {
-    static const bool forced = utils::getConfigurationParameterBool("KESTRIX_OPENCL_FORCE", false);
+    static const bool forced = lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_FORCE", false);
     return forced;
 }
 
 bool internal::isPerformanceCheckBypassed() {
-    static const bool bypassed = utils::getConfigurationParameterBool("KESTRIX_OPENCL_PERF_CHECK_BYPASS", false);
+    static const bool bypassed =
+        lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_PERF_CHECK_BYPASS", false);
     return bypassed;
 }
 

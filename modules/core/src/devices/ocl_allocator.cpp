@@ -4,6 +4,7 @@
 #include <string_view>
 
 #include "core/src/system/singleton.hpp"
+#include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 
 namespace kx::ocl {
@@ -19,8 +20,8 @@ void OpenCLBufferPoolImpl::release(void*) {
 }
 
 OpenCLAllocator::OpenCLAllocator()
-    : devicePool(utils::getConfigurationParameterSizeT("KESTRIX_OPENCL_BUFFERPOOL_LIMIT", 0)),
-      hostPtrPool(utils::getConfigurationParameterSizeT("KESTRIX_OPENCL_HOST_PTR_BUFFERPOOL_LIMIT", 0)),
+    : devicePool(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_OPENCL_BUFFERPOOL_LIMIT", 0)),
+      hostPtrPool(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_OPENCL_HOST_PTR_BUFFERPOOL_LIMIT", 0)),
       hostAllocator(Mat::getDefaultAllocator()) {}
 
 // Who moves data between host buffers: the default allocator of the moment, unless that is this very object.

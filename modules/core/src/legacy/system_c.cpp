@@ -57,7 +57,7 @@ void kxFree_(void* block) { kx::fastFree(block); }
 
 int kxCheckHardwareSupport(int feature) { return kx::checkHardwareSupport(feature); }
 int kxUseOptimized(int flag) {
-    const int previous = kx::useOptimizedFlag;
+    const int previous = kx::useOptimized();
     kx::setUseOptimized(flag != 0);
     return previous;
 }

@@ -1,9 +1,11 @@
 // The road of every failure: format the text once, tell the handler or the log, throw.
 #include "kestrix2/core/error.hpp"
 
+#include <atomic>
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
+#include <mutex>
 #include <string_view>
 #include <utility>
 
@@ -16,9 +18,14 @@ namespace kx {
 
 namespace {
 
-ErrorHandler errorHandler = nullptr;
-void* errorHandlerData = nullptr;
-bool breakOnError = false;
+// Read and changed as a whole, while any thread may raise errors.
+struct Redirection {
+    ErrorHandler handler;
+    void* data;
+} redirection;
+std::mutex redirectionMutex;
+
+std::atomic<bool> breakOnError{false};
 
 const char* orEmpty(const char* text) { return text ? text : ""; }
 
@@ -81,9 +88,12 @@ void Exception::formatMessage() {
 }
 
 void error(const Exception& exc) {
-    if (errorHandler)
-        errorHandler(exc.code, exc.function.c_str(), exc.description.c_str(), exc.file.c_str(), exc.line,
-                     errorHandlerData);
+    const auto [handler, data] = [] {
+        const std::lock_guard lock(redirectionMutex);
+        return redirection;
+    }();
+    if (handler)
+        handler(exc.code, exc.function.c_str(), exc.description.c_str(), exc.file.c_str(), exc.line, data);
     else if (dumpErrors)
         dump(exc);
     if (breakOnError) breakInDebugger();
@@ -114,12 +124,13 @@ void detail::fail(int code, const char* text, const char* function, const char* 
 }
 
 ErrorHandler redirectError(ErrorHandler handler, void* userdata, void** prevUserdata) {
-    if (prevUserdata) *prevUserdata = errorHandlerData;
-    errorHandlerData = userdata;
-    return std::exchange(errorHandler, handler);
+    const std::lock_guard lock(redirectionMutex);
+    const Redirection previous = std::exchange(redirection, {handler, userdata});
+    if (prevUserdata) *prevUserdata = previous.data;
+    return previous.handler;
 }
 
-bool setBreakOnError(bool flag) { return std::exchange(breakOnError, flag); }
+bool setBreakOnError(bool flag) { return breakOnError.exchange(flag); }
 
 std::string format(const char* fmt, ...) {
     AutoBuffer<char, 1024> buffer;

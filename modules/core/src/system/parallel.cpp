@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 
 namespace kx {
@@ -20,7 +21,8 @@ int getThreadNum() { return 0; }
 const char* currentParallelFramework() { return nullptr; }
 
 int defaultNumberOfThreads() {
-    static const int configured = static_cast<int>(utils::getConfigurationParameterSizeT("KESTRIX_FOR_THREADS_NUM", 0));
+    static const int configured =
+        static_cast<int>(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_FOR_THREADS_NUM", 0));
     return configured == 0 ? 2 : std::max(1, configured);
 }
 

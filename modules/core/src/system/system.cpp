@@ -1,6 +1,7 @@
 // Process-wide state, and what the library knows about itself and the machine.
 #include "core/src/system/system.hpp"
 
+#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -81,7 +82,7 @@ HWFeatures detectedFeatures;
 
 // What the environment decides while the library loads.
 const bool loaded = [] {
-    dumpErrors = settingAtLoad(utils::getConfigurationParameterBool, "KESTRIX_DUMP_ERRORS", true);
+    dumpErrors = lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_DUMP_ERRORS", true);
     detectedFeatures.initialize();
     return true;
 }();
@@ -89,7 +90,7 @@ const bool loaded = [] {
 }  // namespace
 
 bool checkHardwareSupport(int feature) {
-    return useOptimizedFlag && 0 <= feature && feature < static_cast<int>(std::size(detectedFeatures.supported)) &&
+    return useOptimized() && 0 <= feature && feature < static_cast<int>(std::size(detectedFeatures.supported)) &&
            detectedFeatures.supported[feature];
 }
 
@@ -102,10 +103,10 @@ std::string getHardwareFeatureName(int feature) {
 std::string getCPUFeaturesLine() { return {}; }
 
 void setUseOptimized(bool flag) {
-    useOptimizedFlag = flag;
+    std::atomic_ref<bool>{useOptimizedFlag}.store(flag);
     zmp::setUseZMP(false);
 }
-bool useOptimized() { return useOptimizedFlag; }
+bool useOptimized() { return std::atomic_ref<bool>{useOptimizedFlag}.load(); }
 
 int64 getTickCount() { return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count(); }
 int64 getCPUTickCount() { return getTickCount(); }

@@ -1,6 +1,8 @@
 // Process-wide state of the runtime.
 #pragma once
 
+#include <type_traits>
+
 #include "kestrix2/core/error.hpp"
 
 namespace kx {
@@ -10,10 +12,10 @@ extern bool dumpErrors;  // write each error to the log
 // Hands a line to the platform's log. False where the platform has none.
 bool writePlatformLog(int priority, const char* tag, const char* text);
 
-// Reads a setting while the library loads, where nobody could catch an error: a malformed value is reported and the
-// default kept. `read` is one of the readers of configuration.hpp.
+// Reads a setting that holds for the life of the process, which should not fail for it: a malformed value is reported
+// once and the default kept. `read` is one of the readers of configuration.hpp.
 template <class T>
-T settingAtLoad(T (*read)(const char*, T), const char* name, T defaultValue) {
+T lastingSetting(T (*read)(const char*, T), const char* name, std::type_identity_t<T> defaultValue) {
     try {
         return read(name, defaultValue);
     } catch (const Exception&) {
