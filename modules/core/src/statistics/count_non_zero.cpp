@@ -53,15 +53,17 @@ namespace {
 template <class T>
 Point* findInRow(const uchar* src, int width, int y, Point* found) {
     using V = simd::Vec<T>;
-    constexpr int step = 64;  // one branch that can't be foretold for so many values
-    int x = 0;
-    forSteps<step>(reinterpret_cast<const T*>(src), width, [&](const T* p) {
+    constexpr int most = 64;  // share the one branch that can't be foretold
+    const T* const row = reinterpret_cast<const T*>(src);
+    for (int x = 0; x < width; x += most) {
+        const int n = std::min(most, width - x);
         uint64_t hits = 0;
-        for (int k = 0; k < step; k += V::lanes)
-            hits |= static_cast<uint64_t>(simd::bits(simd::load<V>(p + k) != V{})) << k;
+        int k = 0;
+        for (; k <= n - V::lanes; k += V::lanes)
+            hits |= static_cast<uint64_t>(simd::bits(simd::load<V>(row + x + k) != V{})) << k;
+        for (; k < n; k++) hits |= static_cast<uint64_t>(row[x + k] != 0) << k;
         for (; hits; hits &= hits - 1) *found++ = Point(x + __builtin_ctzll(hits), y);
-        x += step;
-    });
+    }
     return found;
 }
 
