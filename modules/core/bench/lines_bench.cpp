@@ -17,6 +17,7 @@ BENCH(sorting) {
         else
             rng.fill(m, RNG::UNIFORM, -1, 1);
         measure(std::string("sort rows ") + name, copyOf(m), [&] { sort(m, sorted); });
+        measure(std::string("sort columns ") + name, copyOf(m), [&] { sort(m, sorted, SORT_BY_COLUMN); });
         measure(std::string("sort rows, std::sort ") + name, copyOf(m), [&] {
             m.copyTo(sorted);
             for (int y = 0; y < m.rows; y++) std::sort(sorted.ptr<T>(y), sorted.ptr<T>(y) + m.cols);
@@ -33,6 +34,7 @@ BENCH(reduction) {
     Mat dst;
     measure("reduce 8U to a row", copyOf(gray), [&] { reduce(gray, dst, 0, KX_REDUCE_SUM, KX_32S); });
     measure("reduce 8U to a column", copyOf(gray), [&] { reduce(gray, dst, 1, KX_REDUCE_SUM, KX_32S); });
+    measure("reduce 8U to the largest of a row", copyOf(gray), [&] { reduce(gray, dst, 1, KX_REDUCE_MAX); });
     measure("reduce 32F to a row", copyOf(real), [&] { reduce(real, dst, 0, KX_REDUCE_SUM); });
     measure("reduce 32F to a column", copyOf(real), [&] { reduce(real, dst, 1, KX_REDUCE_SUM); });
 }

@@ -82,7 +82,8 @@ void sortItems(Item* items, Item* spare, int n) {
 // the next run, or the spare room, takes back what is too much.
 void sortItems(uint8_t* keys, uint8_t*, int n) {
     using simd::u8x32;
-    int counts[4][256] = {}, i = 0;  // neighbours count apart: they are often equal
+    if (n <= u8x32::lanes) return std::sort(keys, keys + n);  // sooner done than 256 runs
+    int counts[4][256] = {}, i = 0;                           // neighbours count apart: they are often equal
     for (; i <= n - 8; i += 8) {
         uint64_t word;
         std::memcpy(&word, keys + i, 8);
@@ -140,10 +141,15 @@ void sortLines(SortFunc sortRows, const Mat& src, const Mat& dst, int flags) {
     if (src.empty()) return;
     const bool descending = flags & SORT_DESCEND;
     if (!(flags & SORT_BY_COLUMN)) return sortRows(src, dst, descending);
-    Mat columns, sorted(src.cols, src.rows, dst.type());
-    transpose(src, columns);
-    sortRows(columns, sorted, descending);
-    transpose(sorted, dst);
+    constexpr int width = 128;  // of strips that stay in the caches
+    Mat columns, sorted;
+    for (int x = 0; x < src.cols; x += width) {
+        const Range strip(x, std::min(x + width, src.cols));
+        transpose(src.colRange(strip), columns);
+        sorted.create(columns.size(), dst.type());
+        sortRows(columns, sorted, descending);
+        transpose(sorted, dst.colRange(strip));
+    }
 }
 
 }  // namespace

@@ -7,6 +7,7 @@
 #include <climits>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -26,11 +27,19 @@ struct Largest {  // a NaN is passed over, unless it comes first
     T operator()(T a, T b) const {
         return a < b ? b : a;
     }
+    template <class T>
+    simd::Vec<T> operator()(simd::Vec<T> a, simd::Vec<T> b) const {
+        return simd::max(a, b);
+    }
 };
 struct Smallest {
     template <class T>
     T operator()(T a, T b) const {
         return b < a ? b : a;
+    }
+    template <class T>
+    simd::Vec<T> operator()(simd::Vec<T> a, simd::Vec<T> b) const {
+        return simd::min(a, b);
     }
 };
 
@@ -89,6 +98,31 @@ void reduceToColumn(const Mat& src, const Mat& dst) {
         reduce(std::integral_constant<int, together>());
         reduce(std::integral_constant<int, 1>());
     }
+}
+
+// For extrema of integers the order doesn't matter: the vectors lie along the row, and each lane keeps to one channel.
+template <class Op, class T>
+void extremaToColumn(const Mat& src, const Mat& dst) {
+    using V = simd::Vec<T>;
+    const size_t values = size_t(src.cols) * src.channels();
+    if (src.channels() > 4 || values < 3 * V::lanes) return reduceToColumn<Op, T, T>(src, dst);
+    withChannels<1, 2, 3, 4>(src.channels(), [&]<int cn>() {
+        constexpr int vectors = cn == 3 ? 3 : 1, step = vectors * V::lanes;
+        for (int y = 0; y < src.rows; y++) {
+            const T* const row = src.ptr<T>(y);
+            V part[vectors];
+            for (int k = 0; k < vectors; k++) part[k] = simd::load<V>(row + k * V::lanes);
+            for (size_t x = step; x < values; x += step) {
+                const T* const p = row + std::min(x, values - step);  // the last step may reach back
+                for (int k = 0; k < vectors; k++) part[k] = Op()(part[k], simd::load<V>(p + k * V::lanes));
+            }
+            T lanes[step];
+            for (int k = 0; k < vectors; k++) simd::store(lanes + k * V::lanes, part[k]);
+            for (int n = step / 2; n >= cn; n /= 2)
+                for (int i = 0; i < n; i++) lanes[i] = Op()(lanes[i], lanes[i + n]);
+            std::copy_n(lanes, cn, const_cast<T*>(dst.ptr<T>(y)));
+        }
+    });
 }
 
 // ---- Sums of bytes are exact; those in 32-bit integers wrap ----
@@ -183,6 +217,8 @@ template <class Op>
 constexpr auto extrema = byDepth([]<class T>() -> Reduction {
     if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
         return {};
+    else if constexpr (std::is_integral_v<T>)
+        return {reduceToRow<Op, T, T>, extremaToColumn<Op, T>};
     else
         return {reduceToRow<Op, T, T>, reduceToColumn<Op, T, T>};
 });
