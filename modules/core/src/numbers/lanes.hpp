@@ -32,6 +32,20 @@ template <class T, class F>
     for (; i < end; i++) f(T(), i);
 }
 
+// The same without single values at the end, for results that may be written twice: the last vector goes back to end
+// with the row. Rows shorter than a vector are made of single values.
+template <class T, class F>
+[[gnu::flatten]] KX_SIMD_INLINE void coverRow(ptrdiff_t n, F f) {
+    constexpr ptrdiff_t lanes = Vec<T>::lanes;
+    if (n < lanes) {
+        for (ptrdiff_t i = 0; i < n; i++) f(T(), i);
+        return;
+    }
+    ptrdiff_t i = 0;
+    for (; i <= n - lanes; i += lanes) f(Vec<T>(), i);
+    if (i < n) f(Vec<T>(), n - lanes);
+}
+
 template <class V>
 KX_SIMD_INLINE V all(typename LaneOf<V>::type x) {
     if constexpr (isVector<V>)

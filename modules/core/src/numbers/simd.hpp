@@ -145,6 +145,15 @@ KX_SIMD_INLINE void store(void* p, Vec<T> v) {
     for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
 }
 
+// The first `count` lanes, or all if that is more.
+template <class T>
+KX_SIMD_INLINE void store(T* p, Vec<T> v, ptrdiff_t count) {
+    if (count >= Vec<T>::lanes) return store(p, v);
+    T first[Vec<T>::lanes];
+    store(first, v);
+    std::memcpy(p, first, count * sizeof(T));
+}
+
 // Stores past the caches: for whole cache lines of results that are too large for them. p must be aligned to 32 bytes.
 // Afterwards finishStreams() lets other threads see what the next stores of this one announce.
 template <class T>

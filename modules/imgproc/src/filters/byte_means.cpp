@@ -214,14 +214,6 @@ KX_SIMD_INLINE u16x16 prefixSum(u16x16 v, u16x16& total) {
     return result;
 }
 
-// The first `count` of them.
-KX_SIMD_INLINE void storeBytes(uchar* dst, u8x32 v, int count) {
-    if (count >= 32) return store(dst, v);
-    uchar last[32];
-    store(last, v);
-    std::memcpy(dst, last, count);
-}
-
 template <int CN>
 void meanOfMany(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
     const int width = dst.cols * CN, sourceWidth = rows.width() * CN, end = dst.rows + ksize.height - 1;
@@ -262,7 +254,7 @@ void meanOfMany(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
                 else
                     v[k] = nearestInt(toFloat(v[k]) * splat<f32x8>(static_cast<float>(scale)));
             });
-            storeBytes(out + x, narrow<u8x32>(v[0], v[1], v[2], v[3]), width - x);
+            store(out + x, narrow<u8x32>(v[0], v[1], v[2], v[3]), width - x);
         }
         if (!fixed)  // what is left after blocks of 8 is scaled in double precision
             for (int x = valuesInBlocks(width, 8); x < width; x++) out[x] = saturate_cast<uchar>(sums[x] * scale);

@@ -128,13 +128,7 @@ void smoothColumns(LineBlock* const* lines, uchar* const (&dst)[2], int width, c
             const auto& s = sums[r];
             u8x32 v = narrowHalves<u8x32>(s[0] >> 16, s[1] >> 16, s[2] >> 16, s[3] >> 16);
             if (OneChannel) v = shuffleBytes(v, loadHalves<u8x32>(kEvenAndOdd, kEvenAndOdd));
-            if (x + kBlock <= width) {
-                store(dst[r] + x, v);
-            } else {
-                uchar last[kBlock];
-                store(last, v);
-                std::memcpy(dst[r] + x, last, width - x);
-            }
+            store(dst[r] + x, v, width - x);
         });
     }
 }

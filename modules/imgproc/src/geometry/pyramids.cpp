@@ -10,15 +10,17 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
+#include "core/src/numbers/lanes.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
-#include "imgproc/src/numbers/mul_add.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 
 namespace kx {
 
 namespace {
+
+using simd::mulAdd;
 
 template <class T>
 constexpr bool isByte = std::is_same_v<T, uchar>;
@@ -36,7 +38,7 @@ inline T scaled(Work<T> sum) {
 
 template <class S>
 inline S smooth(S a, S b, S c, S d, S e) {
-    return static_cast<S>(mulAdd(c, S(6), (b + d) * 4) + a + e);
+    return static_cast<S>(mulAdd<decltype(b + d)>(c, 6, (b + d) * 4) + a + e);
 }
 KX_SIMD_INLINE simd::f32x8 smooth(simd::f32x8 a, simd::f32x8 b, simd::f32x8 c, simd::f32x8 d, simd::f32x8 e) {
     using namespace simd;

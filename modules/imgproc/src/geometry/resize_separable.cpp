@@ -6,16 +6,18 @@
 #include <algorithm>
 #include <cmath>
 
+#include "core/src/numbers/lanes.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/interpolation.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
 #include "imgproc/src/geometry/resize.hpp"
-#include "imgproc/src/numbers/mul_add.hpp"
 #include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
 namespace {
+
+using simd::mulAdd;
 
 constexpr int unit = 2048;  // weight 1 of 8-bit images
 

@@ -47,11 +47,6 @@ KX_SIMD_INLINE s16x16 blend(s16x16 upper, s16x16 lower, s16x16 step) {
     return (upper + mulHigh((lower - upper) << 2, step) + splat<s16x16>(16)) >> 5;
 }
 
-KX_SIMD_INLINE void storeBytes(uchar* dst, s16x16 v) {
-    const u8x32 bytes = narrow<u8x32>(v, v);
-    std::memcpy(dst, &bytes, 16);
-}
-
 // Pixels whose neighbours are loaded one by one. `at` tells where the first ones lie.
 template <int cn>
 KX_SIMD_INLINE void blendSingly(const Sampler& s, const int* at, const ushort* fractions, uchar* dst) {
@@ -61,7 +56,7 @@ KX_SIMD_INLINE void blendSingly(const Sampler& s, const int* at, const ushort* f
         const u16x16 upper = gather<u16x16>([&](int i) { return data + at[i]; });
         const u16x16 lower = gather<u16x16>([&](int i) { return below + at[i]; });
         const s16x16 v = blend(mulAddPairs(as<u8x32>(upper), f.row), mulAddPairs(as<u8x32>(lower), f.row), f.step);
-        storeBytes(dst, v);
+        store(dst, narrow<u8x32>(v, v), 16);
     } else if constexpr (cn == 2) {
         constexpr uint8_t pairs[16] = {0, 2, 1, 3, 4, 6, 5, 7, 8, 10, 9, 11, 12, 14, 13, 15};
         constexpr uint8_t twice[32] = {0, 1, 0, 1, 2,  3,  2,  3,  4,  5,  4,  5,  6,  7,  6,  7,
@@ -128,7 +123,8 @@ KX_SIMD_INLINE void blendWindows(const uchar* first, const uchar* second, size_t
     const s16x16 isFirst = y == s16x16{}, isLast = y == splat<s16x16>(2);
     const s16x16 upper = select(isFirst, rows[0], select(isLast, rows[2], rows[1]));
     const s16x16 lower = select(isFirst, rows[1], select(isLast, rows[3], rows[2]));
-    storeBytes(dst, blend(upper, lower, f.step));
+    const s16x16 v = blend(upper, lower, f.step);
+    store(dst, narrow<u8x32>(v, v), 16);
 }
 
 // The same for any sixteen places, if they have such windows.

@@ -5,7 +5,7 @@
 #include <cstring>
 #include <utility>
 
-#include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/lanes.hpp"
 #include "core/src/numbers/tables.hpp"
 
 namespace kx {
@@ -30,43 +30,14 @@ struct MaxOp {
     KX_SIMD_INLINE Vector<T> operator()(Vector<T> running, Vector<T> next) const { return max(next, running); }
 };
 
-// Calls f.operator()<V>(i) so that the V from i on cover n values. They are vectors, the last of which may overlap the
-// one before; or single values, if there are too few for a vector.
-template <class T, class F>
-KX_SIMD_INLINE void forLanes(int n, F f) {
-    constexpr int lanes = Vector<T>::lanes;
-    if (n < lanes) {
-        for (int i = 0; i < n; i++) f.template operator()<T>(i);
-        return;
-    }
-    int i = 0;
-    for (; i <= n - lanes; i += lanes) f.template operator()<Vector<T>>(i);
-    if (i < n) f.template operator()<Vector<T>>(n - lanes);
-}
-
-template <class V, class T>
-KX_SIMD_INLINE V read(const T* p) {
-    if constexpr (std::is_same_v<V, T>)
-        return *p;
-    else
-        return load<V>(p);
-}
-template <class T>
-KX_SIMD_INLINE void write(T* p, T v) {
-    *p = v;
-}
-template <class T>
-KX_SIMD_INLINE void write(T* p, Vector<T> v) {
-    store(p, v);
-}
-
 // dst[i] of src[i], src[i + step], ... `Parts` values in all, the last one at i + last.
 template <class Op, int Parts, class T>
 KX_SIMD_INLINE void combine(const T* src, T* dst, int n, int step, int last) {
-    forLanes<T>(n, [=]<class V>(int i) {
-        V v = read<V>(src + i);
-        unrolled<Parts - 2>([&](auto k) { v = Op()(v, read<V>(src + i + (k + 1) * step)); });
-        write(dst + i, Op()(v, read<V>(src + i + last)));
+    coverRow<T>(n, [=](auto lane, ptrdiff_t i) KX_INLINED {
+        using V = decltype(lane);
+        V v = get<V>(src + i);
+        unrolled<Parts - 2>([&](auto k) { v = Op()(v, get<V>(src + i + (k + 1) * step)); });
+        put(dst + i, Op()(v, get<V>(src + i + last)));
     });
 }
 
@@ -103,22 +74,23 @@ template <class Op, int Count>
 void shareColumns(const uchar* const* rows, uchar* dst, size_t step, int n, int ksize) {
     using T = typename Op::Value;
     const auto row = [=](int k) { return reinterpret_cast<const T*>(rows[k]); };
-    forLanes<T>(n, [=]<class V>(int i) {
+    coverRow<T>(n, [=](auto lane, ptrdiff_t i) KX_INLINED {
+        using V = decltype(lane);
         V out[Count];
-        V v = read<V>(row(Count - 1) + i);
-        for (int k = Count; k < ksize; k++) v = Op()(v, read<V>(row(k) + i));
+        V v = get<V>(row(Count - 1) + i);
+        for (int k = Count; k < ksize; k++) v = Op()(v, get<V>(row(k) + i));
         out[Count - 1] = v;
         unrolled<Count - 1>([&](auto k) {
             constexpr int r = Count - 2 - k;
-            out[r] = v = Op()(v, read<V>(row(r) + i));
+            out[r] = v = Op()(v, get<V>(row(r) + i));
         });
-        if constexpr (Count > 1) v = read<V>(row(ksize) + i);
+        if constexpr (Count > 1) v = get<V>(row(ksize) + i);
         unrolled<Count - 1>([&](auto k) {
             constexpr int r = k + 1;
             out[r] = Op()(out[r], v);
-            if constexpr (r + 1 < Count) v = Op()(v, read<V>(row(ksize + r) + i));
+            if constexpr (r + 1 < Count) v = Op()(v, get<V>(row(ksize + r) + i));
         });
-        unrolled<Count>([&](auto r) { write(reinterpret_cast<T*>(dst + r * step) + i, out[r]); });
+        unrolled<Count>([&](auto r) { put(reinterpret_cast<T*>(dst + r * step) + i, out[r]); });
     });
 }
 
@@ -128,17 +100,18 @@ void shareLowColumns(const uchar* const* rows, uchar* dst, size_t step, int n) {
     using T = typename Op::Value;
     const T* from[ksize + 3];
     for (int k = 0; k < ksize + 3; k++) from[k] = reinterpret_cast<const T*>(rows[k]);
-    forLanes<T>(n, [=]<class V>(int i) {
+    coverRow<T>(n, [=](auto lane, ptrdiff_t i) KX_INLINED {
+        using V = decltype(lane);
         V pairs[ksize / 2 + 1], out[4];
         unrolled<ksize / 2 + 1>(
-            [&](auto k) { pairs[k] = Op()(read<V>(from[2 * k + 1] + i), read<V>(from[2 * k + 2] + i)); });
+            [&](auto k) { pairs[k] = Op()(get<V>(from[2 * k + 1] + i), get<V>(from[2 * k + 2] + i)); });
         unrolled<2>([&](auto k) {
             V v = pairs[k];
             unrolled<ksize / 2 - 1>([&](auto j) { v = Op()(v, pairs[k + 1 + j]); });
-            out[2 * k] = Op()(v, read<V>(from[2 * k] + i));
-            out[2 * k + 1] = Op()(v, read<V>(from[2 * k + ksize] + i));
+            out[2 * k] = Op()(v, get<V>(from[2 * k] + i));
+            out[2 * k + 1] = Op()(v, get<V>(from[2 * k + ksize] + i));
         });
-        unrolled<4>([&](auto k) { write(reinterpret_cast<T*>(dst + k * step) + i, out[k]); });
+        unrolled<4>([&](auto k) { put(reinterpret_cast<T*>(dst + k * step) + i, out[k]); });
     });
 }
 
@@ -179,10 +152,11 @@ void alongRowInPairs(const uchar* src_, uchar* dst_, int pixels, int cn, int ksi
         return;
     }
     if constexpr (std::is_integral_v<T>) {
-        forLanes<T>(pixels * cn, [=]<class V>(int i) {
-            V v = read<V>(src + i);
-            for (int k = 1; k < ksize; k++) v = Op()(v, read<V>(src + i + k * cn));
-            write(dst + i, v);
+        coverRow<T>(pixels * cn, [=](auto lane, ptrdiff_t i) KX_INLINED {
+            using V = decltype(lane);
+            V v = get<V>(src + i);
+            for (int k = 1; k < ksize; k++) v = Op()(v, get<V>(src + i + k * cn));
+            put(dst + i, v);
         });
     } else {
         const auto extend = [=](T v, const T* from, int n) {
@@ -218,10 +192,11 @@ void acrossRows(const uchar* const* rows, int count, uchar* dst, int n) {
     };
     int done = 0;
     for (; done <= n - block; done += block) blockAt(done);
-    forLanes<T>(n - done, [=]<class V>(int i) {
-        V v = read<V>(at(0, done + i));
-        for (int k = 1; k < count; k++) v = Op()(v, read<V>(at(k, done + i)));
-        write(out + done + i, v);
+    coverRow<T>(n - done, [=](auto lane, ptrdiff_t i) KX_INLINED {
+        using V = decltype(lane);
+        V v = get<V>(at(0, done + i));
+        for (int k = 1; k < count; k++) v = Op()(v, get<V>(at(k, done + i)));
+        put(out + done + i, v);
     });
 }
 
@@ -231,8 +206,9 @@ bool isOrderSensitive(const uchar* src, int n) {
         const T* const values = reinterpret_cast<const T*>(src);
         Mask<T> found = {};
         bool isFound = false;
-        forLanes<T>(n, [&]<class V>(int i) {
-            const V v = read<V>(values + i);
+        coverRow<T>(n, [&](auto lane, ptrdiff_t i) KX_INLINED {
+            using V = decltype(lane);
+            const V v = get<V>(values + i);
             if constexpr (std::is_same_v<V, T>)
                 isFound |= std::isnan(v) || (v == 0 && std::signbit(v));
             else
