@@ -10,6 +10,7 @@
 #include <cstring>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/numbers/row_walk.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -89,12 +90,6 @@ struct Block<3> {
 // Destination row i is source column i. Steps may be negative.
 using TransposeFunc = void (*)(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size);
 
-// Calls f for the starts of steps of `length` that cover n; the last one goes back to end at n.
-template <class F>
-inline void cover(int n, int length, F f) {
-    for (int i = 0; i < n; i += length) f(std::min(i, n - length));
-}
-
 template <int Bytes>
 void transposeTile(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     using B = Block<Bytes>;
@@ -104,8 +99,8 @@ void transposeTile(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dste
                 std::memcpy(dst + x * dstep + y * Bytes, src + y * sstep + x * Bytes, Bytes);
         return;
     }
-    cover(size.width, B::cols, [&](int x) {
-        cover(size.height, B::rows,
+    cover(0, size.width, B::cols, [&](int x) {
+        cover(0, size.height, B::rows,
               [&](int y) { B::turn(src + y * sstep + x * Bytes, sstep, dst + x * dstep + y * Bytes, dstep); });
     });
 }
@@ -164,7 +159,7 @@ void transposeByFours(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t d
 template <int rows>
 int transposeStrips(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size, int y) {
     for (; rows <= size.height - y; y += rows)
-        cover(size.width, 64,
+        cover(0, size.width, 64,
               [&](int x) { transposeByFours<rows>(src + y * sstep + x, sstep, dst + x * dstep + y, dstep); });
     return y;
 }
@@ -244,7 +239,7 @@ void transposeByTiles(TransposeFunc turn, size_t esz, const uchar* src, ptrdiff_
     const size_t outStep = run + 2 * line + size_t(dstep) % line;
     AutoBuffer<uchar> room(n * (heldStep<run> + outStep) + 4 * line);
     uchar* const in = room.data() + -address(room.data()) % line;
-    cover(size.width, n, [&](int x) {
+    cover(0, size.width, n, [&](int x) {
         uchar* out = in + n * heldStep<run> + line;
         out += (address(dst + x * dstep) - address(out)) % line;
         for (int y = 0; y < height; y += n) {

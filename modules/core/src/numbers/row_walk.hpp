@@ -5,6 +5,7 @@
 // kernels ask here how many values of a row, from its start, are computed the block's way; the rest are single values.
 #pragma once
 
+#include <algorithm>
 #include <cstring>
 
 #include "kestrix2/core/defs.h"
@@ -19,6 +20,13 @@ constexpr int valuesInBlocks(int width, int block) { return width - width % bloc
 inline int valuesInBlocks(int width, int block, const void* src, const void* dst) {
     if (width < block) return 0;
     return src == dst ? valuesInBlocks(width, block) : width;
+}
+
+// Calls f(i) for steps of `length` that cover the values from `begin` to `end`, the last one going back to end there.
+// There is room for a step.
+template <class F>
+inline void cover(int begin, int end, int length, F f) {
+    for (; begin < end; begin += length) f(std::min(begin, end - length));
 }
 
 // Stands before a plain loop that becomes vector code: a pass may write where it has read, not where another one reads.

@@ -16,7 +16,9 @@ namespace kx {
 // Writes `n` bytes, 32 at a time. make(x) gives those from x on, and may be asked for up to 31 too many.
 template <class F>
 inline void storeBytes(uchar* dst, int n, F make) {
-    for (int x = 0; x < n; x += 32) simd::store(dst + x, make(x), n - x);
+    int x = 0;
+    for (; x <= n - 32; x += 32) simd::store(dst + x, make(x));
+    if (x < n) simd::store(dst + x, make(x), n - x);
 }
 
 // Likewise, rounding floats: sums(x) gives eight of them.

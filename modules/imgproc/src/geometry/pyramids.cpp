@@ -11,6 +11,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/lanes.hpp"
+#include "core/src/numbers/row_walk.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -78,13 +79,11 @@ private:
     int outside_[3][5];
 };
 
-// Calls f(x) for steps of `length` that cover the pixels from x to `end`, the last one going back to end there. Returns
-// the next pixel, which is x if there is no room for a step.
+// Covers the pixels from x to `end` and returns the next one, which is x if there is no room for a step.
 template <class F>
-inline int cover(int x, int end, int length, F f) {
+inline int coverFrom(int x, int end, int length, F f) {
     if (end - x < length) return x;
-    for (; x < end - length; x += length) f(x);
-    f(end - length);
+    cover(x, end, length, f);
     return end;
 }
 
@@ -94,17 +93,29 @@ int halveRun(const T* src, Work<T>* dst, int x, const Columns& columns) {
     using namespace simd;
     if constexpr (cn == 1 && isByte<T>) {
         const s8x32 first = as<s8x32>(splat<u16x16>(1 | 4 << 8)), second = as<s8x32>(splat<u16x16>(6 | 4 << 8));
-        return cover(x, std::min(columns.end, columns.from / 2 - 1), 16, [=](int i) {
+        return coverFrom(x, std::min(columns.end, columns.from / 2 - 1), 16, [=](int i) {
             const uchar* const s = src + 2 * i - 2;
             const s16x16 sum = mulAddPairs(load<u8x32>(s), first) + mulAddPairs(load<u8x32>(s + 2), second);
             store(dst + i, as<u16x16>(sum) + (load<u16x16>(s + 4) & splat<u16x16>(255)));
         });
     }
     if constexpr (cn == 1 && std::is_same_v<T, float>)
-        return cover(x, std::min(columns.end, columns.from / 2 - 1), 8, [=](int i) {
+        return coverFrom(x, std::min(columns.end, columns.from / 2 - 1), 8, [=](int i) {
             f32x8 v[3][2];  // pixels at even and odd places
             for (int k = 0; k < 3; k++) loadChannels(src + 2 * i - 2 + 2 * k, v[k]);
             store(dst + i, smooth(v[0][0], v[0][1], v[1][0], v[1][1], v[2][0]));
+        });
+    if constexpr (cn == 1 && sizeof(T) == 2)
+        return coverFrom(x, std::min(columns.end, columns.from / 2 - 1), 8, [=](int i) {
+            using Pair = std::conditional_t<std::is_signed_v<T>, s32x8, u32x8>;
+            s32x8 v[3][2];
+            for (int k = 0; k < 3; k++) {
+                const auto pairs = load<Pair>(src + 2 * i - 2 + 2 * k);
+                v[k][0] = as<s32x8>(pairs << 16 >> 16);
+                v[k][1] = as<s32x8>(pairs >> 16);
+            }
+            const s32x8 outer = v[0][0] + v[2][0], inner = v[0][1] + v[1][1] + v[1][0];
+            store(dst + i, outer + (inner << 2) + (v[1][0] << 1));
         });
     return x;
 }
@@ -137,7 +148,7 @@ public:
     size_t size() const { return size_t(columns_.to) * cn_; }
 
     void make(const T* src, Work<T>* dst) const {
-        withChannels<1, 3, 4, 0>(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
+        withChannels<1, 2, 3, 4, 0>(cn_, [&]<int channels>() { halveRow<T, channels>(src, dst, cn_, columns_); });
     }
 
     void blend(const Work<T>* const (&r)[5], T* dst) const {
@@ -155,7 +166,7 @@ private:
     const Columns& columns_;
 };
 
-// Bytes of 3 or 4 channels are taken apart: of every 16 pixels first the sums of one channel, then those of the next.
+// Bytes of several channels are taken apart: of every 16 pixels first the sums of one channel, then those of the next.
 template <>
 class HalvedRows<uchar> {
 public:
@@ -165,8 +176,8 @@ public:
     size_t size() const { return size_t(columns_.to + 31) / 32 * 32 * cn_; }
 
     void make(const uchar* src, ushort* dst) {
-        withChannels<1, 3, 4, 0>(cn_, [&]<int channels>() {
-            if constexpr (channels >= 3)
+        withChannels<1, 2, 3, 4, 0>(cn_, [&]<int channels>() {
+            if constexpr (channels >= 2)
                 makeApart<channels>(src, dst);
             else
                 halveRow<uchar, channels>(src, dst, cn_, columns_);
@@ -176,14 +187,12 @@ public:
     void blend(const ushort* const (&r)[5], uchar* dst) const {
         if (!isApart())
             blendPlanes<1>(r, dst, columns_.to * cn_);
-        else if (cn_ == 3)
-            blendPlanes<3>(r, dst, columns_.to);
         else
-            blendPlanes<4>(r, dst, columns_.to);
+            withChannels<2, 3, 4>(cn_, [&]<int channels>() { blendPlanes<channels>(r, dst, columns_.to); });
     }
 
 private:
-    bool isApart() const { return cn_ == 3 || cn_ == 4; }
+    bool isApart() const { return 2 <= cn_ && cn_ <= 4; }
 
     template <int cn>
     void makeApart(const uchar* src, ushort* dst) {
@@ -256,10 +265,10 @@ void pyrDown(const Mat& src, Mat& dst, int borderType, const Columns& columns) {
 // ---- Up ----
 
 // Pixels of the source go to the even columns. A row mirrors its beginning and repeats its end.
-template <class T>
-void doubleRow(const T* src, Work<T>* dst, int cn, int width) {
+template <class T, int channels>
+void doubleRow(const T* src, Work<T>* dst, int _cn, int width) {
     using S = Work<T>;
-    const int last = width - 1;
+    const int cn = channels ? channels : _cn, last = width - 1;
     for (int i = 0; i < cn; i++) {
         const auto s = [=](int x) { return S(src[x * cn + i]); };
         const auto put = [=](int x, S v) { dst[x * cn + i] = v; };
@@ -274,15 +283,14 @@ void doubleRow(const T* src, Work<T>* dst, int cn, int width) {
         put(2 * last + 2, s(last) * 8);
     }
     int x = 1;
-    if constexpr (std::is_same_v<T, float>)
-        if (cn == 1) {
-            using namespace simd;
-            x = cover(x, last, 8, [=](int i) {
-                const f32x8 before = load<f32x8>(src + i - 1), v = load<f32x8>(src + i),
-                            next = load<f32x8>(src + i + 1);
-                storeChannels(dst + 2 * i, {fma(v, splat<f32x8>(6), before) + next, (v + next) * splat<f32x8>(4)});
-            });
-        }
+    if constexpr (channels == 1 && !std::is_same_v<T, double>) {
+        using namespace simd;
+        using V = simd::Vec<S>;
+        x = coverFrom(x, last, 8, [=](int i) {
+            const V before = loadAs<V>(src + i - 1), v = loadAs<V>(src + i), next = loadAs<V>(src + i + 1);
+            storeChannels(dst + 2 * i, {mulAdd(v, splat<V>(6), before) + next, (v + next) * splat<V>(4)});
+        });
+    }
     for (; x < last; x++) {
         const T* const s = src + x * cn;
         S* const d = dst + 2 * x * cn;
@@ -308,7 +316,9 @@ void pyrUp(const Mat& src, Mat& dst) {
     for (int y = 0, next = -1; y < src.rows; y++) {
         for (; next <= y + 1; next++) {
             const int row = next < 0 ? std::min(1, src.rows - 1) : std::min(next, src.rows - 1);
-            doubleRow(src.ptr<T>(row), room.data() + (next + 1) % 3 * pitch, cn, src.cols);
+            withChannels<1, 2, 3, 4, 0>(cn, [&]<int channels>() {
+                doubleRow<T, channels>(src.ptr<T>(row), room.data() + (next + 1) % 3 * pitch, cn, src.cols);
+            });
         }
         const S* r[3];
         for (int k = 0; k < 3; k++) r[k] = room.data() + (y + k) % 3 * pitch;
