@@ -5,7 +5,6 @@
 // kernels ask here how many values of a row, from its start, are computed the block's way; the rest are single values.
 #pragma once
 
-#include <algorithm>
 #include <cstring>
 
 #include "kestrix2/core/defs.h"
@@ -26,7 +25,8 @@ inline int valuesInBlocks(int width, int block, const void* src, const void* dst
 // There is room for a step.
 template <class F>
 inline void cover(int begin, int end, int length, F f) {
-    for (; begin < end; begin += length) f(std::min(begin, end - length));
+    for (; begin < end - length; begin += length) f(begin);
+    f(end - length);
 }
 
 // Stands before a plain loop that becomes vector code: a pass may write where it has read, not where another one reads.
