@@ -1,7 +1,9 @@
-// Lines one pixel wide: clipping them, walking along them, and drawing them.
+// Lines: clipping them, walking along them, and drawing them.
+#include <cmath>
 #include <cstdlib>
 
 #include "imgproc/src/drawing/canvas.hpp"
+#include "kestrix2/core/saturate.hpp"
 
 namespace kx {
 
@@ -193,6 +195,56 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
     if (cn == 1) draw(std::integral_constant<int, 1>());
     if (cn == 3) draw(std::integral_constant<int, 3>());
     if (cn == 4) draw(std::integral_constant<int, 4>());
+}
+
+// ---- Lines of any width ----
+
+void line(InputOutputArray _img, Point pt1, Point pt2, const Scalar& color, int thickness, int lineType, int shift) {
+    const Mat img = _img.getMat();
+    KX_Assert(0 < thickness && thickness <= MAX_THICKNESS);
+    KX_Assert(0 <= shift && shift <= XY_SHIFT);
+    drawStroke(Canvas(img, color), pt1, pt2, thickness, fittingLineType(lineType, img), CapAtStart | CapAtEnd, shift);
+}
+
+void arrowedLine(InputOutputArray img, Point pt1, Point pt2, const Scalar& color, int thickness, int lineType,
+                 int shift, double tipLength) {
+    line(img, pt1, pt2, color, thickness, lineType, shift);
+    // The tip's ends are the way back, turned by 45 degrees to either side.
+    const double scale = tipLength * M_SQRT1_2, dx = double(pt1.x) - pt2.x, dy = double(pt1.y) - pt2.y;
+    for (const int side : {1, -1}) {
+        const Point end(kxRound(pt2.x + scale * (dx - side * dy)), kxRound(pt2.y + scale * (dy + side * dx)));
+        line(img, end, pt2, color, thickness, lineType, shift);
+    }
+}
+
+void polylines(InputOutputArray _img, const Point* const* pts, const int* npts, int ncontours, bool isClosed,
+               const Scalar& color, int thickness, int lineType, int shift) {
+    const Mat img = _img.getMat();
+    KX_Check(areGiven(pts, npts, ncontours) && 0 <= thickness && thickness <= MAX_THICKNESS && 0 <= shift &&
+                 shift <= XY_SHIFT,
+             "pts && npts && ncontours >= 0 && 0 <= thickness && thickness <= MAX_THICKNESS && 0 <= shift && "
+             "shift <= XY_SHIFT");
+    const Canvas canvas(img, color);
+    for (int i = 0; i < ncontours; i++)
+        drawPolyline(canvas, widened(pts[i], npts[i]), isClosed, thickness, fittingLineType(lineType, img), shift);
+}
+
+void polylines(InputOutputArray img, InputArrayOfArrays _pts, bool isClosed, const Scalar& color, int thickness,
+               int lineType, int shift) {
+    std::vector<Mat> lists;
+    if (holdsArrays(_pts))
+        _pts.getMatVector(lists);
+    else
+        lists.push_back(_pts.getMat());
+    std::vector<const Point*> pts;
+    std::vector<int> npts;
+    for (const Mat& list : lists) {
+        npts.push_back(countPoints(list, __func__));
+        pts.push_back(list.ptr<Point>());
+    }
+    if (!lists.empty())
+        polylines(img, pts.data(), npts.data(), static_cast<int>(pts.size()), isClosed, color, thickness, lineType,
+                  shift);
 }
 
 }  // namespace kx

@@ -1,8 +1,8 @@
 // Sums and means over a rectangle.
 #include "core/src/arrays/outputs.hpp"
-#include "imgproc/src/filters/apply.hpp"
 #include "imgproc/src/filters/box_sums.hpp"
 #include "imgproc/src/filters/byte_means.hpp"
+#include "imgproc/src/filters/engine.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 
 namespace kx {

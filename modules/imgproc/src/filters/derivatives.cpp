@@ -2,7 +2,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
-#include "imgproc/src/filters/apply.hpp"
+#include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/source_rows.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/imgproc/filter.hpp"

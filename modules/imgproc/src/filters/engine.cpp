@@ -6,7 +6,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
-#include "imgproc/src/filters/apply.hpp"
+#include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 
@@ -255,9 +255,7 @@ void FilterEngine::apply(const Mat& src, Mat& dst, const Size& wholeSize_, const
 Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray _dst, int dstType, int borderType) {
     KX_Assert(src.dims <= 2);
     borderInterpolate(-1, 1, borderType & ~BORDER_ISOLATED);  // an error while the output is untouched
-    Mat surroundings = src;
-    const Point end = Point(whole.size) - whole.offset - Point(src.size());
-    if (whole.size != src.size()) surroundings.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
+    Mat surroundings = whole.around(src);
     // A source without a share in its memory may lose it now.
     const Mat dst = src.u ? createOutput(_dst, src, dstType, {}) : createOutput(_dst, src, dstType, {&surroundings});
     const bool inPlace = dst.data == src.data && dst.step[0] == src.step[0] && dst.elemSize() == src.elemSize();

@@ -28,6 +28,14 @@ struct WholeImage {
         if (!(borderType & BORDER_ISOLATED)) src.locateROI(size, offset);
     }
 
+    // The view grown to all of it.
+    Mat around(const Mat& view) const {
+        Mat all = view;
+        const Point end = Point(size) - offset - Point(view.size());
+        if (size != view.size()) all.adjustROI(offset.y, end.y, offset.x, end.x);
+        return all;
+    }
+
     Size size;
     Point offset;  // of the view in it
 };

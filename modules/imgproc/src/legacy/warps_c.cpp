@@ -7,7 +7,6 @@ using namespace kx;
 
 namespace {
 
-Scalar toScalar(const KxScalar& v) { return Scalar(v.val[0], v.val[1], v.val[2], v.val[3]); }
 int borderOf(int flags) { return flags & WARP_FILL_OUTSIDE ? BORDER_CONSTANT : BORDER_TRANSPARENT; }
 
 // Writes a matrix into the caller's, whatever its depth.
@@ -27,14 +26,14 @@ void kxWarpAffine(const KxArr* srcarr, KxArr* dstarr, const KxMat* mapMatrix, in
     const Mat src = operand(srcarr), matrix = operand(mapMatrix);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type());
-    warpAffine(src, dst, matrix, dst.size(), flags, borderOf(flags), toScalar(fillValue));
+    warpAffine(src, dst, matrix, dst.size(), flags, borderOf(flags), fromC(fillValue));
 }
 
 void kxWarpPerspective(const KxArr* srcarr, KxArr* dstarr, const KxMat* mapMatrix, int flags, KxScalar fillValue) {
     const Mat src = operand(srcarr), matrix = operand(mapMatrix);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type());
-    warpPerspective(src, dst, matrix, dst.size(), flags, borderOf(flags), toScalar(fillValue));
+    warpPerspective(src, dst, matrix, dst.size(), flags, borderOf(flags), fromC(fillValue));
 }
 
 void kxRemap(const KxArr* srcarr, KxArr* dstarr, const KxArr* _mapx, const KxArr* _mapy, int flags,
@@ -42,7 +41,7 @@ void kxRemap(const KxArr* srcarr, KxArr* dstarr, const KxArr* _mapx, const KxArr
     const Mat src = operand(srcarr), mapx = operand(_mapx), mapy = operand(_mapy);
     const ResultMat dst(dstarr);
     KX_Assert(src.type() == dst.type() && dst.size() == mapx.size());
-    remap(src, dst, mapx, mapy, flags & INTER_MASK, borderOf(flags), toScalar(fillValue));
+    remap(src, dst, mapx, mapy, flags & INTER_MASK, borderOf(flags), fromC(fillValue));
 }
 
 void kxConvertMaps(const KxArr* arr1, const KxArr* arr2, KxArr* dstarr1, KxArr* dstarr2) {

@@ -188,12 +188,9 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
     KX_RequireIn("cornerEigenValsVecs", src.dims <= 2, Error::AssertionFailed, "src.dims <= 2");
     if (src.empty()) return void(createOutput(_dst, src, KX_32FC(values), {}));
 
-    // A result that fits serves in place, if it lies apart from the source and what is around it. Of several values, any
-    // array of floats fits whose rows have room for them.
-    const WholeImage whole(src, borderType);
-    const Point end = Point(whole.size) - whole.offset - Point(src.size());
-    Mat surroundings = src;
-    if (whole.size != src.size()) surroundings.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
+    // A result that fits serves in place, if it lies apart from the source and what is around it. Of several values,
+    // any array of floats fits whose rows have room for them.
+    const Mat surroundings = WholeImage(src, borderType).around(src);
     const Mat present = _dst.getMat();
     const bool fits = present.depth() == KX_32F && (values > 1 || present.channels() == 1) && present.dims <= 2 &&
                       present.rows == src.rows && present.cols * present.channels() == src.cols * values &&

@@ -5,7 +5,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/row_walk.hpp"
-#include "imgproc/src/measurement/cross_correlation.hpp"
+#include "imgproc/src/filters/cross_correlation.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"

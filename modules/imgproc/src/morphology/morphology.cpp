@@ -10,7 +10,7 @@
 #include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
-#include "imgproc/src/filters/apply.hpp"
+#include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/padded_rows.hpp"
 #include "imgproc/src/morphology/extrema.hpp"
 #include "kestrix2/core/arithm.hpp"

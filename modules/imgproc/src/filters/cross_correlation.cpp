@@ -1,6 +1,6 @@
 // Correlation is a product of spectra. The image is taken in tiles that are transformed together with the pixels around
 // them; the template is transformed once.
-#include "imgproc/src/measurement/cross_correlation.hpp"
+#include "imgproc/src/filters/cross_correlation.hpp"
 
 #include <vector>
 
@@ -237,9 +237,7 @@ void crossCorr(const Mat& img, const Mat& _templ, Mat& corr, Size corrsize, int 
     if (templ.depth() != depth && templ.depth() != templDepth) templ.convertTo(templ, templDepth);
 
     const WholeImage whole(img, borderType);
-    const Point end = Point(whole.size) - whole.offset - Point(img.size());
-    Mat image = img;
-    if (whole.size != img.size()) image.adjustROI(whole.offset.y, end.y, whole.offset.x, end.x);
+    Mat image = whole.around(img);
 
     Mat result = createOutput(corr, corrsize.height, corrsize.width, ctype, {&image, &templ});
     const bool precise = depth > KX_8S || cdepth == KX_64F;

@@ -1,7 +1,7 @@
 // Correlation with kernels.
-#include "imgproc/src/filters/apply.hpp"
+#include "imgproc/src/filters/cross_correlation.hpp"
+#include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/kernel.hpp"
-#include "imgproc/src/measurement/cross_correlation.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/imgproc/filter.hpp"
