@@ -64,11 +64,11 @@ void OpenCLAllocator::download(UMatData* u, void* dst, int dims, const size_t* s
 }
 
 // The size of a block, and where it starts in the source, in bytes.
-struct Extent {
+struct BlockPlace {
     size_t total, srcStart;
 };
-static Extent extent(int dims, const size_t* sz, const size_t* srcofs, const size_t* srcstep, const size_t* dstofs,
-                     const size_t* dststep) {
+static BlockPlace placeOf(int dims, const size_t* sz, const size_t* srcofs, const size_t* srcstep, const size_t* dstofs,
+                          const size_t* dststep) {
     size_t total, srcStart, dstStart, unused[3];
     OpenCLAllocator::checkContinuous(dims, sz, srcofs, srcstep, dstofs, dststep, total, unused, srcStart, unused,
                                      unused, dstStart, unused, unused);
@@ -79,7 +79,7 @@ void OpenCLAllocator::upload(UMatData* u, const void* src, int dims, const size_
                              const size_t* dststep, const size_t* srcstep) const {
     if (!u) return;
     KX_Assert(u->refcount == 0 || u->tempUMat());
-    const size_t total = extent(dims, sz, nullptr, srcstep, dstofs, dststep).total;
+    const size_t total = placeOf(dims, sz, nullptr, srcstep, dstofs, dststep).total;
     const UMatDataAutoLock lock(u);
     const bool onlyHostIsCurrent = u->deviceCopyObsolete() && !u->hostCopyObsolete();
     if (u->data && (onlyHostIsCurrent || total == u->byteSize)) {
@@ -93,7 +93,7 @@ void OpenCLAllocator::upload(UMatData* u, const void* src, int dims, const size_
 void OpenCLAllocator::copy(UMatData* src, UMatData* dst, int dims, const size_t* sz, const size_t* srcofs,
                            const size_t* srcstep, const size_t* dstofs, const size_t* dststep, bool) const {
     if (!src || !dst) return;
-    const size_t start = extent(dims, sz, srcofs, srcstep, dstofs, dststep).srcStart;
+    const size_t start = placeOf(dims, sz, srcofs, srcstep, dstofs, dststep).srcStart;
     const UMatDataAutoLock lock(src, dst);
     upload(dst, src->data + start, dims, sz, dstofs, dststep, srcstep);
 }

@@ -34,7 +34,7 @@ double dotInFours(const A* a, const B* b, int n) {
 template <class T>
 void multiplyByItself(const Mat& m, bool ata, double scale, bool isLarge, Mat& dst) {
     const int n = dst.rows, length = ata ? m.rows : m.cols;
-    const Lines lines = {m.data, n, m.step[ata], m.step[!ata]};
+    const MatrixLines lines = {m.data, n, m.step[ata], m.step[!ata]};
     if (isLarge) scale = static_cast<T>(scale);
     const auto multiply = [&]<class Tile>(Tile) {
         const auto store = [&](int i0, int j0, const double* sums) {

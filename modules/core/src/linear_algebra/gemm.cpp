@@ -55,8 +55,8 @@ struct Product {
     int flags;
 
     // The lines that meet in the sums.
-    Lines rowsOfA() const { return linesOf(A, !(flags & GEMM_1_T)); }
-    Lines colsOfB() const { return linesOf(B, flags & GEMM_2_T); }
+    MatrixLines rowsOfA() const { return linesOf(A, !(flags & GEMM_1_T)); }
+    MatrixLines colsOfB() const { return linesOf(B, flags & GEMM_2_T); }
 
     // Finishes n sums beside each other, from row i and column j on. Complex numbers come as two rows of parts.
     template <class T, int parts>
@@ -76,7 +76,7 @@ struct Product {
     }
 
 private:
-    static Lines linesOf(const Mat& m, bool rows) {
+    static MatrixLines linesOf(const Mat& m, bool rows) {
         return {m.data, rows ? m.rows : m.cols, m.step[!rows], m.step[rows]};
     }
 };
@@ -111,7 +111,7 @@ void multiplyShort(const Product& p) {
 template <class T, int parts>
 void multiplyOuter(Product p) {
     const double alpha = std::exchange(p.alpha, 1);
-    const Lines a = p.rowsOfA(), b = p.colsOfB();
+    const MatrixLines a = p.rowsOfA(), b = p.colsOfB();
     constexpr int most = 64;
     double products[parts][most];
     for (int i = 0; i < a.count; i++) {
@@ -133,7 +133,7 @@ void multiplyOuter(Product p) {
 
 // Elements of a line lie side by side: the lanes are the partial sums.
 template <class T, class Store>
-void multiplyAlong(const Lines& vector, const Lines& lines, int length, Store store) {
+void multiplyAlong(const MatrixLines& vector, const MatrixLines& lines, int length, Store store) {
     using namespace simd;
     constexpr int together = 4;
     static_assert(f64x4::lanes == partialSums);
@@ -160,7 +160,7 @@ void multiplyAlong(const Lines& vector, const Lines& lines, int length, Store st
 
 // The lines themselves do: they are the lanes. False if there are too few.
 template <class T, int sums, class Store>
-bool multiplyAcross(const Lines& vector, const Lines& lines, int length, Store store) {
+bool multiplyAcross(const MatrixLines& vector, const MatrixLines& lines, int length, Store store) {
     using namespace simd;
     constexpr int vectors = 8 / sums, together = vectors * f64x4::lanes;
     const int whole = length - length % sums;
@@ -187,9 +187,9 @@ bool multiplyAcross(const Lines& vector, const Lines& lines, int length, Store s
 
 // False if the lines lie in another way.
 template <class T>
-bool multiplyVector(const Product& p, const Lines& a, const Lines& b, int length, bool alongRows) {
+bool multiplyVector(const Product& p, const MatrixLines& a, const MatrixLines& b, int length, bool alongRows) {
     const bool toColumn = b.count == 1;
-    const Lines &vector = toColumn ? b : a, &lines = toColumn ? a : b;
+    const MatrixLines &vector = toColumn ? b : a, &lines = toColumn ? a : b;
     const auto store = [&](int i, int n, const double* sums) {
         if (!toColumn) return p.store<T, 1>(0, i, n, sums);
         for (int k = 0; k < n; k++) p.store<T, 1>(i + k, 0, 1, sums + k);
@@ -210,7 +210,7 @@ void multiply(const Product& p) {
     constexpr int parts = Tile::parts;
     const int length = p.flags & GEMM_1_T ? p.A.rows : p.A.cols;
     if (length == 1) return multiplyOuter<T, parts>(p);
-    const Lines a = p.rowsOfA(), b = p.colsOfB();
+    const MatrixLines a = p.rowsOfA(), b = p.colsOfB();
     const bool alongRows = p.flags & GEMM_2_T || (b.count == 1 && p.B.isContinuous());
     if constexpr (parts == 1) {
         if (p.flags == 0 && (length == a.count || length == b.count)) {

@@ -13,7 +13,7 @@
 namespace kx {
 
 // The rows or the columns of a matrix, `next` bytes from one to the other, their elements `step` bytes apart.
-struct Lines {
+struct MatrixLines {
     const uchar* data;
     int count;
     size_t next, step;
@@ -130,7 +130,7 @@ namespace detail {
 
 // The terms of Tile::rows or Tile::cols lines, side by side. The last line stands for those that are missing.
 template <class T, int together, int parts>
-double* packLines(const Lines& lines, int from, const Terms& terms, double* dst) {
+double* packLines(const MatrixLines& lines, int from, const Terms& terms, double* dst) {
     const uchar* line[together];
     for (int i = 0; i < together; i++) line[i] = lines.at<uchar>(std::min(from + i, lines.count - 1), terms.first);
     const size_t step = terms.step * lines.step, end = terms.count * step;
@@ -145,7 +145,7 @@ double* packLines(const Lines& lines, int from, const Terms& terms, double* dst)
 // Calls finish(i, j, sums) for every tile of the products of the lines of `a`, from i on, and of `b`, from j on. They
 // are numbers of type T. Tiles without a j >= i are left out if only the upper triangle is wanted.
 template <class Tile, class T, class Finish>
-void multiplyLines(const Lines& a, const Lines& b, const std::vector<Terms>& order, Finish finish,
+void multiplyLines(const MatrixLines& a, const MatrixLines& b, const std::vector<Terms>& order, Finish finish,
                    bool isUpper = false) {
     constexpr int rows = Tile::rows, cols = Tile::cols, parts = Tile::parts, tile = rows * cols * parts;
     constexpr int strip = 1024 / cols * cols, block = 96;  // lines of b and of a that are packed together

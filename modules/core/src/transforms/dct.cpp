@@ -23,7 +23,7 @@ public:
     }
 
     void operator()(const Lines<const T>& src, const Lines<T>& dst) const {
-        Scratch<T> scratch(n, src.count == 1 ? 1 : simd::Vec<T>::lanes);
+        Workspace<T> scratch(n, src.count == 1 ? 1 : simd::Vec<T>::lanes);
         inLanes<T>(src.count, [&](int first, int count, int lanes) {
             Split<T> a = scratch.first(), b = scratch.second();
             load(src.at(first, count).pairs(), n / 2, a, lanes);

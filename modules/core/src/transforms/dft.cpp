@@ -25,7 +25,7 @@ public:
     }
 
     void complexLines(const Lines<const T>& src, const Lines<T>& dst) const {
-        each(src, [&](int first, int count, int lanes, Scratch<T>& scratch) {
+        each(src, [&](int first, int count, int lanes, Workspace<T>& scratch) {
             load(src.at(first, count), n, scratch.first(), lanes);
             store(run(*full, scratch, lanes), dst.at(first, count), n, lanes, scale);
         });
@@ -33,7 +33,7 @@ public:
 
     // Real values to a packed spectrum, or packed to real.
     void realLines(const Lines<const T>& src, const Lines<T>& dst) const {
-        each(src, [&](int first, int count, int lanes, Scratch<T>& scratch) {
+        each(src, [&](int first, int count, int lanes, Workspace<T>& scratch) {
             const Lines<const T> from = src.at(first, count);
             const Lines<T> to = dst.at(first, count);
             if (inverse) {
@@ -51,13 +51,13 @@ public:
 
     // Real values and the first half of a complex spectrum.
     void realToHalf(const Lines<const T>& src, const Lines<T>& dst) const {
-        each(src, [&](int first, int count, int lanes, Scratch<T>& scratch) {
+        each(src, [&](int first, int count, int lanes, Workspace<T>& scratch) {
             loadValues(src.at(first, count), scratch.first(), lanes);
             store(runReal(scratch, lanes), dst.at(first, count), n / 2 + 1, lanes, scale);
         });
     }
     void halfToReal(const Lines<const T>& src, const Lines<T>& dst) const {
-        each(src, [&](int first, int count, int lanes, Scratch<T>& scratch) {
+        each(src, [&](int first, int count, int lanes, Workspace<T>& scratch) {
             const Split<T> x = scratch.first();
             load(src.at(first, count), n / 2 + 1, x, lanes);
             std::fill_n(x.im, lanes, T(0));
@@ -69,15 +69,15 @@ public:
 private:
     template <class F>
     void each(const Lines<const T>& src, F f) const {
-        Scratch<T> scratch(n, src.count == 1 ? 1 : simd::Vec<T>::lanes);
+        Workspace<T> scratch(n, src.count == 1 ? 1 : simd::Vec<T>::lanes);
         inLanes<T>(src.count, [&](int first, int count, int lanes) { f(first, count, lanes, scratch); });
     }
     template <class Transform>
-    Split<T> run(const Transform& transform, Scratch<T>& scratch, int lanes) const {
+    Split<T> run(const Transform& transform, Workspace<T>& scratch, int lanes) const {
         return inverse ? transform.inverse(scratch.first(), scratch.second(), lanes)
                        : transform.forward(scratch.first(), scratch.second(), lanes);
     }
-    Split<T> runReal(Scratch<T>& scratch, int lanes) const { return run(*real, scratch, lanes); }
+    Split<T> runReal(Workspace<T>& scratch, int lanes) const { return run(*real, scratch, lanes); }
     void loadValues(const Lines<const T>& src, Split<T> to, int lanes) const {
         n % 2 == 0 ? load(src.pairs(), n / 2, to, lanes) : load(src, n, to, lanes);
     }

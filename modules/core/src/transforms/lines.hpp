@@ -117,9 +117,9 @@ void inLanes(int count, F f) {
 
 // Room for the two arrays of a transform.
 template <class T>
-class Scratch {
+class Workspace {
 public:
-    Scratch(int length, int lanes) : size(ptrdiff_t(length + 1) * lanes + 32), buffer(4 * size) {}
+    Workspace(int length, int lanes) : size(ptrdiff_t(length + 1) * lanes + 32), buffer(4 * size) {}
     Split<T> first() { return {buffer.data(), buffer.data() + size}; }
     Split<T> second() { return first() + 2 * size; }
 

@@ -3,6 +3,7 @@
 
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/conversion.hpp"
+#include "imgproc/src/color/luma.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/hal/color.hpp"
 
@@ -110,17 +111,10 @@ void cvtGraytoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, 
 
 namespace {
 
-// The weights in the order of the channels.
-template <class T>
-struct GrayWeights {
-    GrayWeights(T red, T green, T blue, bool redFirst) : w{redFirst ? red : blue, green, redFirst ? blue : red} {}
-    T w[3];
-};
-
 // Eight pixels a vector: the first two channels as a pair of 16 bits, then the third with nothing beside it.
 template <int scn>
 void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
-    const GrayWeights<int> weights(9798, 19235, 3735, redFirst);
+    const InOrder weights(ColorWeights<int>{9798, 19235, 3735}, redFirst);  // in units of 1/32768
     const s16x16 ofPair = as<s16x16>(splat<s32x8>(weights.w[0] | weights.w[1] << 16));
     const s16x16 ofThird = as<s16x16>(splat<s32x8>(weights.w[2]));
     static constexpr auto orders = [] {
@@ -148,7 +142,7 @@ void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
 
 template <int scn>
 void toGray(const uint16_t* src, uint16_t* dst, int width, bool redFirst) {
-    const GrayWeights<int> weights(4899, 9617, 1868, redFirst);
+    const InOrder weights(fixedLuma, redFirst);
     forBlocks<16, scn, 1>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
         u16x16 in[scn];
         loadChannels(p, in);
@@ -164,7 +158,7 @@ void toGray(const uint16_t* src, uint16_t* dst, int width, bool redFirst) {
 // In groups of four pixels the products join in the order of the channels; those of single pixels begin with green.
 template <int scn>
 void toGray(const float* src, float* dst, int width, bool redFirst) {
-    const GrayWeights<float> weights(0.299f, 0.587f, 0.114f, redFirst);
+    const InOrder weights(luma, redFirst);
     const auto weigh = [&](int first, int second) {
         return [&, first, second](const float* p, float* q) {
             f32x8 in[scn];
@@ -258,7 +252,9 @@ void cvtBGR5x5toGray(const uchar* src, size_t srcStep, uchar* dst, size_t dstSte
     const Layout layout(greenBitCount);
     forSinglePixels(src, srcStep, 2, dst, dstStep, 1, width, height, [=](const uchar* s, uchar* d) {
         const Word w = readWord(s);
-        *d = static_cast<uchar>((layout.blue(w) * 1868 + layout.green(w) * 9617 + layout.red(w) * 4899 + 8192) >> 14);
+        *d = static_cast<uchar>((layout.blue(w) * fixedLuma.blue + layout.green(w) * fixedLuma.green +
+                                 layout.red(w) * fixedLuma.red + 8192) >>
+                                14);
     });
 }
 

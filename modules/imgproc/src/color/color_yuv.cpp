@@ -3,6 +3,7 @@
 // Integers are computed in fixed point with 14 fraction bits.
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/conversion.hpp"
+#include "imgproc/src/color/luma.hpp"
 #include "kestrix2/imgproc/hal/color.hpp"
 
 namespace kx::hal {
@@ -11,17 +12,16 @@ namespace {
 
 using namespace simd;
 
-// To luma: the weights of red, green and blue, and the scales of the differences of red and of blue. Back: what these
-// add to red, to green (red's, blue's) and to blue.
+// What scales the differences of red and of blue; and back, what these add to red, to green (red's, blue's) and to
+// blue.
 template <class T>
 struct Coefficients {
-    T toLuma[5], toColor[4];
+    T toDifference[2], toColor[4];
 };
-constexpr Coefficients<int> ycrcbInt = {{4899, 9617, 1868, 11682, 9241}, {22987, -11698, -5636, 29049}};
-constexpr Coefficients<int> yuvInt = {{4899, 9617, 1868, 14369, 8061}, {18678, -9519, -6472, 33292}};
-constexpr Coefficients<float> ycrcbFloat = {{0.299f, 0.587f, 0.114f, 0.713f, 0.564f},
-                                            {1.403f, -0.714f, -0.344f, 1.773f}};
-constexpr Coefficients<float> yuvFloat = {{0.299f, 0.587f, 0.114f, 0.877f, 0.492f}, {1.14f, -0.581f, -0.395f, 2.032f}};
+constexpr Coefficients<int> ycrcbInt = {{11682, 9241}, {22987, -11698, -5636, 29049}};
+constexpr Coefficients<int> yuvInt = {{14369, 8061}, {18678, -9519, -6472, 33292}};
+constexpr Coefficients<float> ycrcbFloat = {{0.713f, 0.564f}, {1.403f, -0.714f, -0.344f, 1.773f}};
+constexpr Coefficients<float> yuvFloat = {{0.877f, 0.492f}, {1.14f, -0.581f, -0.395f, 2.032f}};
 
 // The code knows one order of channels, blue first and blue's difference before red's: others are brought to it and
 // back.
@@ -36,14 +36,6 @@ struct Order {
     }
 
     bool redFirst, ycrcb;
-};
-
-// The luma weights in the order of the channels.
-template <class T>
-struct LumaWeights {
-    LumaWeights(const Coefficients<T>& c, const Order& o)
-        : w{c.toLuma[o.redFirst ? 0 : 2], c.toLuma[1], c.toLuma[o.redFirst ? 2 : 0]} {}
-    T w[3];
 };
 
 // ---- Bytes ----
@@ -89,8 +81,8 @@ private:
 template <int scn>
 void toLuma(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
     const Coefficients<int>& c = o.ycrcb ? ycrcbInt : yuvInt;
-    const Luma luma(LumaWeights<int>(c, o).w);
-    const Factor ofRed(c.toLuma[3]), ofBlue(c.toLuma[4]);
+    const Luma luma(InOrder(fixedLuma, o.redFirst).w);
+    const Factor ofRed(c.toDifference[0]), ofBlue(c.toDifference[1]);
     const s16x16 middle = splat<s16x16>(128);
     forBlocks<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
         u8x32 in[scn], out[3];
@@ -141,7 +133,7 @@ void toColor(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
 template <int scn>
 void toLuma(const uint16_t* src, uint16_t* dst, int width, const Order& o) {
     const Coefficients<int>& c = o.ycrcb ? ycrcbInt : yuvInt;
-    const LumaWeights<int> weights(c, {false, o.ycrcb});
+    const InOrder weights(fixedLuma, false);
     const auto all = [](int v) { return splat<s32x8>(v); };
     forBlocks<16, scn, 3>(src, dst, width, [&](const uint16_t* p, uint16_t* q) {
         u16x16 in[scn], out[3];
@@ -152,8 +144,8 @@ void toLuma(const uint16_t* src, uint16_t* dst, int width, const Order& o) {
             const auto v = [&](int i) { return as<s32x8>(k ? widenHigh(in[i]) : widenLow(in[i])); };
             y[k] = (v(0) * all(weights.w[0]) + v(1) * all(weights.w[1]) + v(2) * all(weights.w[2]) + all(8192)) >> 14;
             const s32x8 offset = all((32768 << 14) + 8192);
-            dr[k] = ((v(2) - y[k]) * all(c.toLuma[3]) + offset) >> 14;
-            db[k] = ((v(0) - y[k]) * all(c.toLuma[4]) + offset) >> 14;
+            dr[k] = ((v(2) - y[k]) * all(c.toDifference[0]) + offset) >> 14;
+            db[k] = ((v(0) - y[k]) * all(c.toDifference[1]) + offset) >> 14;
         }
         out[0] = narrow<u16x16>(y[0], y[1]);
         out[2] = narrow<u16x16>(dr[0], dr[1]);
@@ -193,7 +185,7 @@ void toColor(const uint16_t* src, uint16_t* dst, int width, const Order& o) {
 template <int scn>
 void toLuma(const float* src, float* dst, int width, const Order& o) {
     const Coefficients<float>& c = o.ycrcb ? ycrcbFloat : yuvFloat;
-    const LumaWeights<float> weights(c, o);
+    const InOrder weights(kx::luma, o.redFirst);
     const auto all = [](float v) { return splat<f32x8>(v); };
     const auto convert = [&](int first, int second) {
         return [&, first, second](const float* p, float* q) {
@@ -202,8 +194,8 @@ void toLuma(const float* src, float* dst, int width, const Order& o) {
             const f32x8 two = fma(in[second], all(weights.w[second]), in[first] * all(weights.w[first]));
             const f32x8 y = out[0] = fma(in[2], all(weights.w[2]), two);
             o.arrangeColors(in);
-            out[2] = fma(in[2] - y, all(c.toLuma[3]), all(0.5f));
-            out[1] = fma(in[0] - y, all(c.toLuma[4]), all(0.5f));
+            out[2] = fma(in[2] - y, all(c.toDifference[0]), all(0.5f));
+            out[1] = fma(in[0] - y, all(c.toDifference[1]), all(0.5f));
             o.arrangeDifferences(out);
             storeChannels(q, out);
         };

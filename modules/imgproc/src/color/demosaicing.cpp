@@ -2,6 +2,7 @@
 //
 // Every inner pixel is made of its 3 x 3 neighbourhood, and the edge of the image repeats the pixels beside it.
 #include "imgproc/src/color/demosaicing.hpp"
+#include "imgproc/src/color/luma.hpp"
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
@@ -140,7 +141,7 @@ struct Neighbours {
 };
 
 // Weights: of the color that the row has beside green, and of the other one.
-constexpr unsigned greenWeight = 9617, redWeight = 4899, blueWeight = 1868;
+constexpr unsigned greenWeight = fixedLuma.green, redWeight = fixedLuma.red, blueWeight = fixedLuma.blue;
 template <class T>
 T grayOf(const Neighbours<T>& n, bool green, unsigned own, unsigned other) {
     const unsigned sum =

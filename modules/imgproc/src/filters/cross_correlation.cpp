@@ -178,7 +178,7 @@ private:
     const ptrdiff_t pitch;
     const RealFourier<T> alongRow;
     const Fourier<T> alongColumn;
-    Scratch<T> scratch;
+    Workspace<T> scratch;
     std::vector<T> halves;
 };
 

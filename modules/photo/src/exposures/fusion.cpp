@@ -8,6 +8,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
+#include "imgproc/src/color/luma.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
@@ -57,7 +58,7 @@ void measure(const Planes& planes, int y, float scale, float* __restrict gray, f
     for (int x = 0; x < n; x++) {
         const float a = first[x] * scale, b = second[x] * scale, c = third[x] * scale;
         const float mean = (a + b + c) / 3;  // gray has no saturation at all
-        gray[x] = 0.299f * a + 0.587f * b + 0.114f * c;
+        gray[x] = luma.red * a + luma.green * b + luma.blue * c;
         saturation[x] = std::sqrt(square(a - mean) + square(b - mean) + square(c - mean));
         distance[x] = -(square(a - 0.5f) + square(b - 0.5f) + square(c - 0.5f));
     }

@@ -1,12 +1,24 @@
 // Steps on runs of pixels with three channels of 32F, short enough to stay in the cache between them.
 #pragma once
 
+#include <tuple>
+
+#include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 
 namespace kx {
 
 constexpr int maxPixels = 512;
+
+// Calls f(pointers ..., n) for runs of pixels of arrays of 32F.
+template <class F, class... M>
+void forPixels(F f, const M&... arrays) {
+    const auto run = [&](const auto& data, int n) {
+        std::apply([&](auto*... p) { f(reinterpret_cast<float*>(p)..., n); }, data);
+    };
+    forRuns(maxPixels, run, arrays...);
+}
 
 // values^power, in place.
 inline void raise(float* values, int n, double power) {

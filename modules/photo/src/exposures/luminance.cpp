@@ -1,0 +1,51 @@
+#include "photo/src/exposures/luminance.hpp"
+
+#include <cfloat>
+
+#include "imgproc/src/color/luma.hpp"
+#include "kestrix2/core/hal/mathfuncs.hpp"
+#include "kestrix2/core/stat.hpp"
+#include "photo/src/exposures/pixels.hpp"
+
+namespace kx {
+
+Mat radianceFrom(InputArray _src) {
+    Mat src = _src.getMat();
+    KX_RequireIn("process", !src.empty(), Error::AssertionFailed, "!src.empty()");
+    KX_RequireIn("process", src.dims <= 2 && src.channels() == 3, Error::AssertionFailed,
+                 "src.dims <= 2 && src.channels() == 3");
+    if (src.depth() != KX_32F) src.convertTo(src, KX_32F);
+    return src;
+}
+
+void stretch(const Mat& src, const Mat& dst, float gamma) {
+    double min, max;
+    minMaxLoc(src.reshape(1), &min, &max);
+    const float low = static_cast<float>(min), range = static_cast<float>(max - min);
+    const bool isFlat = !(max - min > DBL_EPSILON);
+    const double power = 1.f / gamma;
+    const auto kernel = [=](const float* s, float* d, int n) {
+        for (int i = 0; i < 3 * n; i++) d[i] = isFlat ? s[i] : (s[i] - low) / range;
+        raise(d, 3 * n, power);
+    };
+    forPixels(kernel, src, dst);
+}
+
+Scene::Scene(InputArray _src) {
+    const Mat src = radianceFrom(_src);
+    image.create(src.size(), KX_32FC3);
+    stretch(src, image, 1);
+    luminance.create(image.size(), KX_32F);
+    const auto weigh = [](const float* pixel, float* gray, int n) {
+        for (int i = 0; i < n; i++)
+            gray[i] = luma.red * pixel[3 * i] + luma.green * pixel[3 * i + 1] + luma.blue * pixel[3 * i + 2];
+    };
+    forPixels(weigh, image, luminance);
+}
+
+void logarithm(const float* luminance, float* dst, int n) {
+    for (int i = 0; i < n; i++) dst[i] = std::max(luminance[i], 1e-4f);
+    hal::log(dst, dst, n);
+}
+
+}  // namespace kx
