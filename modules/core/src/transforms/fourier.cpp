@@ -5,6 +5,7 @@
 
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
+#include "core/src/numbers/lanes.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/transforms.hpp"
 
@@ -129,20 +130,12 @@ KX_SIMD_INLINE void butterfly(Pair<V> (&v)[8]) {
 // Before each, there are `span` numbers that belong to different transforms and lie side by side, in `groups` times R
 // runs. R of them that lie `groups` apart become neighbours, so that in the end all numbers are in order.
 
-// Calls f(V(), q) for q from 0 to n, in vectors as long as they fit.
-template <class T, class F>
-[[gnu::flatten]] KX_SIMD_INLINE void alongSpan(int n, F f) {
-    int q = 0;
-    for (; q <= n - simd::Vec<T>::lanes; q += simd::Vec<T>::lanes) f(simd::Vec<T>(), q);
-    for (; q < n; q++) f(T(), q);
-}
-
 template <class T, int R>
 void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* turn, int turnStep) {
     for (int p = 0; p < groups; p++) {
         const Split<T> in = src + ptrdiff_t(p) * span, out = dst + ptrdiff_t(p) * R * span;
         const ptrdiff_t apart = ptrdiff_t(groups) * span;
-        alongSpan<T>(span, [&](auto lane, int q) KX_INLINED {
+        alongRow<T>(0, span, [&](auto lane, int q) KX_INLINED {
             using V = decltype(lane);
             Pair<V> v[R];
             unrolled<R>([&](auto k) { v[k] = read<V>(in + (q + k * apart)); });
@@ -163,7 +156,7 @@ void passOf(int R, Split<T> src, Split<T> dst, int groups, int span, const Compl
     AutoBuffer<T> buffer(2 * size);
     const Split<T> v = {buffer.data(), buffer.data() + size};
     for (int p = 0; p < groups; p++)
-        alongSpan<T>(span, [&](auto lane, int q) {
+        alongRow<T>(0, span, [&](auto lane, int q) {
             using V = decltype(lane);
             constexpr int n = lanesOf<V, T>;
             const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
@@ -285,7 +278,7 @@ public:
         AutoBuffer<T> buffer(4 * size);
         const Split<T> first = {buffer.data(), buffer.data() + size}, second = first + 2 * size;
         for (int p = 0; p < groups; p++)
-            alongSpan<T>(span, [&](auto lane, int q) {
+            alongRow<T>(0, span, [&](auto lane, int q) {
                 using V = decltype(lane);
                 constexpr int n = lanesOf<V, T>;
                 const auto times = [](Split<T> x, Complex<T> w) KX_INLINED { return read<V>(x) * constant<V>(w); };
@@ -358,7 +351,7 @@ Split<T> RealFourier<T>::forward(Split<T> values, Split<T> spare, int lanes) con
     for (int k = 0; k <= half / 2; k++) {
         const Split<T> low = z + ptrdiff_t(k) * lanes, high = z + ptrdiff_t(half - k) * lanes;
         const Split<T> other = k ? high : low;
-        alongSpan<T>(lanes, [&](auto lane, int l) KX_INLINED {
+        alongRow<T>(0, lanes, [&](auto lane, int l) KX_INLINED {
             using V = decltype(lane);
             const Pair<V> a = read<V>(low + l), c = read<V>(other + l), b = {c.re, -c.im};
             const V h = constant<V>(T(0.5));
@@ -381,7 +374,7 @@ Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
     const int half = length / 2;
     for (int k = 0; k <= half / 2; k++) {
         const Split<T> low = x + ptrdiff_t(k) * lanes, high = x + ptrdiff_t(half - k) * lanes;
-        alongSpan<T>(lanes, [&](auto lane, int l) KX_INLINED {
+        alongRow<T>(0, lanes, [&](auto lane, int l) KX_INLINED {
             using V = decltype(lane);
             const Pair<V> a = read<V>(low + l), c = read<V>(high + l), b = {c.re, -c.im};
             const Pair<V> w = {constant<V>(turn[k].re), constant<V>(-turn[k].im)};
