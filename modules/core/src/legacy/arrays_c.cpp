@@ -149,6 +149,6 @@ ZebImage kxZebImage(const Mat& m) {
     KX_Require(m.step[0] <= INT_MAX, Error::OutOfRange, "The array is too big");
     ZebImage image;
     kxInitImageHeader(&image, {m.cols, m.rows}, imageDepthCode(m.depth()), m.channels(), 0, 4);
-    kxSetData(&image, m.data, static_cast<int>(m.step[0]));
+    setPixels(&image, m.data, static_cast<int>(m.step[0]));
     return image;
 }

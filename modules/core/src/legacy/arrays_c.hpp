@@ -39,6 +39,7 @@ Header* as(const KxArr* arr) {
 }
 
 constexpr const char* unsupportedArray = "unrecognized or unsupported array type";
+constexpr const char* alreadyAllocated = "Data is already allocated";
 
 inline bool hasElements(const KxMat* mat) { return mat->rows > 0 && mat->cols > 0; }
 

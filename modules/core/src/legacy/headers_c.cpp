@@ -158,26 +158,22 @@ KxMatND* kxCloneMatND(const KxMatND* src) {
 // The elements of any dense array
 
 void kxCreateData(KxArr* arr) {
-    constexpr const char* present = "Data is already allocated";
     if (KxMat* const mat = as<KxMat>(arr)) {
         KX_Require(mat->rows >= 0 && mat->cols >= 0, Error::BadArgument, unsupportedArray);
         if (!hasElements(mat)) return;
-        KX_Require(!mat->data, Error::Unspecified, present);
+        KX_Require(!mat->data, Error::Unspecified, alreadyAllocated);
         const int packed = packedStep(mat->cols, mat->type, __func__), step = mat->step ? mat->step : packed;
         KX_Require(step >= packed, Error::BadStep, "");
         createElements(*mat, static_cast<size_t>(step) * mat->rows);
     } else if (KxMatND* const nd = as<KxMatND>(arr)) {
         if (nd->dim[0].size == 0) return;
-        KX_Require(!nd->data, Error::Unspecified, present);
+        KX_Require(!nd->data, Error::Unspecified, alreadyAllocated);
         size_t bytes = KX_ELEM_SIZE(nd->type);
         for (int i = 0; i < nd->dims; i++)
             bytes = std::max(bytes, static_cast<size_t>(nd->dim[i].size) * nd->dim[i].step);
         createElements(*nd, bytes);
     } else {
-        ZebImage* const image = as<ZebImage>(arr);
-        KX_Require(image, Error::BadArgument, unsupportedArray);
-        KX_Require(!image->imageData, Error::Unspecified, present);
-        createPixels(*image);
+        createPixels(arr);
     }
 }
 
@@ -196,9 +192,7 @@ void kxSetData(KxArr* arr, void* data, int step) {
         nd->data = data;
         packSteps(*nd, __func__);
     } else {
-        ZebImage* const image = as<ZebImage>(arr);
-        KX_Require(image, Error::BadArgument, unsupportedArray);
-        setPixels(*image, data, step);
+        setPixels(arr, data, step);
     }
 }
 
@@ -208,9 +202,7 @@ void kxReleaseData(KxArr* arr) {
     } else if (KxMatND* const nd = as<KxMatND>(arr)) {
         releaseElements(*nd);
     } else {
-        ZebImage* const image = as<ZebImage>(arr);
-        KX_Require(image, Error::BadArgument, unsupportedArray);
-        releasePixels(*image);
+        releasePixels(arr);
     }
 }
 

@@ -29,6 +29,12 @@ const auto& colorNamesOf(int channels) { return colorNames[0 <= channels && chan
 // A plane for each channel, or one for all of them.
 int planes(const ZebImage& image) { return image.dataOrder == ZEB_DATA_ORDER_PIXEL ? 1 : image.channels; }
 
+ZebImage& requireImage(KxArr* arr, const char* function) {
+    ZebImage* const image = as<ZebImage>(arr);
+    KX_RequireIn(function, image, Error::BadArgument, unsupportedArray);
+    return *image;
+}
+
 int64 bytesFor(int64 values, int depth) { return (values * (depth & 255) + 7) / 8; }
 
 constexpr const char* tooBig = "Overflow for imageSize";
@@ -82,7 +88,9 @@ ImageRegion regionOfPixels(const ZebImage& image, const char* function) {
     return regionOf(image, pixelSize(image), function);
 }
 
-void createPixels(ZebImage& image) {
+void createPixels(KxArr* arr) {
+    ZebImage& image = requireImage(arr, "kxCreateData");
+    KX_RequireIn("kxCreateData", !image.imageData, Error::Unspecified, alreadyAllocated);
     if (hooks.allocateData) {
         // Allocators need not know of floating-point pixels: they get as many bytes.
         struct Restore {
@@ -103,8 +111,9 @@ void createPixels(ZebImage& image) {
         static_cast<uchar*>(kxAlloc(static_cast<size_t>(image.imageSize) * planes(image)));
 }
 
-void setPixels(ZebImage& image, void* data, int step) {
+void setPixels(KxArr* arr, void* data, int step) {
     constexpr const char* self = "kxSetData";
+    ZebImage& image = requireImage(arr, self);
     const int64 packed = static_cast<int64>(image.width) * static_cast<int64>(pixelSize(image));
     KX_RequireIn(self, packed <= INT_MAX, Error::NoMemory, tooBig);
     const bool automatic = step == KX_AUTOSTEP || image.height <= 1;
@@ -118,7 +127,8 @@ void setPixels(ZebImage& image, void* data, int step) {
     image.align = aligned ? 8 : 4;
 }
 
-void releasePixels(ZebImage& image) {
+void releasePixels(KxArr* arr) {
+    ZebImage& image = requireImage(arr, "kxReleaseData");
     if (hooks.deallocate) return hooks.deallocate(&image, Pixels);
     image.imageData = nullptr;
     kxFree_(std::exchange(image.dataOrigin, nullptr));
@@ -178,7 +188,7 @@ ZebImage* kxCreateImageHeader(KxSize size, int depth, int channels) {
 
 ZebImage* kxCreateImage(KxSize size, int depth, int channels) {
     Owned<ZebImage> image(kxCreateImageHeader(size, depth, channels));
-    kxCreateData(image.get());
+    createPixels(image.get());
     return image.release();
 }
 
@@ -190,7 +200,7 @@ void kxReleaseImageHeader(ZebImage** image) {
 void kxReleaseImage(ZebImage** image) {
     KX_Require(image, Error::NullPointer, "");
     if (!*image) return;
-    kxReleaseData(*image);
+    releasePixels(*image);
     releaseHeader(std::exchange(*image, nullptr));
 }
 
@@ -208,7 +218,7 @@ ZebImage* kxCloneImage(const ZebImage* src) {
     image->roi = nullptr;
     if (src->roi) image->roi = createRoi(*src->roi);
     if (src->imageData) {
-        kxCreateData(image.get());
+        createPixels(image.get());
         // The pixels may lie within a larger array: their last row need not have the gap that follows the others.
         const int64 bytes = static_cast<int64>(src->imageSize) * planes(*src);
         const int64 values =

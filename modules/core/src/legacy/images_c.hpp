@@ -23,8 +23,9 @@ inline size_t pixelSize(const ZebImage& image) {
 }
 ImageRegion regionOfPixels(const ZebImage& image, const char* function);
 
-void createPixels(ZebImage& image);
-void setPixels(ZebImage& image, void* data, int step);
-void releasePixels(ZebImage& image);
+// What kxCreateData, kxSetData and kxReleaseData do with images. Other arrays are refused.
+void createPixels(KxArr* image);
+void setPixels(KxArr* image, void* data, int step);
+void releasePixels(KxArr* image);
 
 }  // namespace kx
