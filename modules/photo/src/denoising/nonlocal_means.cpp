@@ -2,8 +2,8 @@
 //
 // A pixel becomes the mean of the pixels in a search window, each weighted by the distance between the small squares
 // (patches) around both. The work is done offset by offset: at a fixed offset between two pixels the distances of all
-// neighbouring patches share their terms, so that a patch costs a few additions, whatever its size. Within one frame a
-// distance serves both pixels of a pair, and half the offsets suffice.
+// neighbouring patches share their terms, so that a patch costs a few additions. Within one frame a distance serves
+// both pixels of a pair, and half the offsets suffice.
 //
 // All of it is integer arithmetic, the same in any order. Weights are fixed-point numbers from a table.
 #include "photo/src/denoising/nonlocal_means.hpp"
@@ -65,7 +65,7 @@ struct Planes {
 
     Planes(const Mat& frame, int border_) : border(border_) {
         Mat wide;
-        copyMakeBorder(frame, wide, border, border, border, border + overrun, BORDER_REFLECT_101);
+        copyMakeBorder(frame, wide, border, border + 1, border, border + overrun, BORDER_REFLECT_101);
         all.create(wide.rows * wide.channels(), wide.cols, wide.depth());
         std::vector<Mat> channels;
         for (int y = 0; y < all.rows; y += wide.rows) channels.push_back(all.rowRange(y, y + wide.rows));
@@ -95,7 +95,6 @@ class Denoiser {
     using Sum = std::conditional_t<sizeof(T) == 1, uint32_t, uint64_t>;
     using Distances = simd::Vec<Lane>;
     using Sums = simd::Vec<Sum>;
-    static constexpr bool running = sizeof(Lane) == 4;  // saturated terms can't be taken away again
 
 public:
     Denoiser(const std::vector<Planes>& frames, size_t reference, int patch, int search, const WeightTable& table,
@@ -112,10 +111,12 @@ public:
           tile_(0, 0, std::min(dst.cols, tileCols), std::min(dst.rows, tileRows)),
           pitch_(tile_.width + 2 * search + overrun),
           planeSize_((tile_.height + 2 * search) * pitch_),
-          row_(pitch_ + 2 * patch),
-          rows_(side() * pitch_),
-          patches_(pitch_),
+          rowPitch_(pitch_ + 2 * patch),
+          row_(rowPitch_),
+          rows_(2 * patch * rowPitch_),
+          columns_(2 * rowPitch_),
           near_(pitch_),
+          found_(pitch_),
           sums_(planeSize_ * channels_),
           totals_(planeSize_ * strengths_) {
         for (const auto& weights : table.ofStrength) weights_.insert(weights_.end(), weights.begin(), weights.end());
@@ -146,51 +147,65 @@ private:
     }
 
     void addOffset(const Offset& offset) {
-        std::fill(rows_.begin(), rows_.end(), 0);
-        std::fill(patches_.begin(), patches_.end(), 0);
-        int oldest = 0;
-        for (int y = offset.top - patch_; y < tile_.y + tile_.height + patch_; y++) {
-            measureRow(offset, y, rows_.data() + oldest * pitch_);
-            oldest = oldest + 1 < side() ? oldest + 1 : 0;
-            if (y >= offset.top + patch_) addPixels(offset, y - patch_, findWeights(offset.width));
+        const int patch = side() / 2, end = tile_.y + tile_.height;
+        for (int y = offset.top - 2 * patch, oldest = 0; y < end; y += 2) {
+            measureRows(offset, y + patch, oldest);
+            oldest = oldest + 1 < patch ? oldest + 1 : 0;
+            if (y < offset.top) continue;
+            for (int row = 0; row < std::min(2, end - y); row++)
+                addPixels(offset, y + row, findWeights(columns_.data() + row * rowPitch_, offset.width));
         }
     }
 
-    // The distances in row y, summed over as many neighbours as a patch is wide. They replace those of the row that
-    // leaves the patches.
-    void measureRow(const Offset& offset, int y, Lane* sums) {
+    // The distances summed over as many rows as a patch is high, the last of them y and, for the second row of
+    // columns_, y + 1. These two share the sums of the rows between, which are kept two by two in rows_, with the lower
+    // rows alone behind them.
+    void measureRows(const Offset& offset, int y, int oldest) {
         const T* const a = reference_.at<T>(y, offset.left - patch_);
         const T* const b = offset.frame.at<T>(y + offset.dy, offset.left - patch_ + offset.dx);
-        const size_t plane = reference_.size / sizeof(T);
-        const int n = side(), channels = channels_, width = offset.width;
-        Lane *const row = row_.data(), *const patches = patches_.data();
-        for (int x = 0; x < width + n - 1; x += Distances::lanes) {
-            Distances distance = between(a + x, b + x);
-            for (int c = 1; c < channels; c++) distance = plus(distance, between(a + c * plane + x, b + c * plane + x));
-            store(row + x, distance);
-        }
-        for (int x = 0; x < width; x += Distances::lanes) {
-            Distances sum = load<Distances>(row + x);
-            for (int i = 1; i < n; i++) sum = plus(sum, load<Distances>(row + x + i));
-            if constexpr (running) store(patches + x, load<Distances>(patches + x) + sum - load<Distances>(sums + x));
-            store(sums + x, sum);
+        const size_t plane = reference_.size / sizeof(T), line = reference_.all.step1(), pitch = rowPitch_;
+        const int patch = side() / 2, channels = channels_, end = offset.width + 2 * patch;
+        Lane *const rows = rows_.data(), *const both = rows + oldest * pitch, *const single = both + patch * pitch;
+        Lane* const columns = columns_.data();
+        const auto distance = [=](const T* u, const T* v) KX_INLINED {
+            Distances sum = between(u, v);
+            for (int c = 1; c < channels; c++) sum = plus(sum, between(u + c * plane, v + c * plane));
+            return sum;
+        };
+        for (int x = 0; x < end; x += Distances::lanes) {
+            const Distances upper = distance(a + x, b + x), lower = distance(a + line + x, b + line + x);
+            Distances first = upper, second = lower;
+            if (patch > 0) {
+                const Distances sum = plus(upper, lower);
+                first = plus(upper, load<Distances>(both + x));
+                second = plus(sum, load<Distances>(single + x));
+                for (int i = 1; i < patch; i++) {
+                    const int k = oldest + i < patch ? oldest + i : oldest + i - patch;
+                    const Distances shared = load<Distances>(rows + k * pitch + x);
+                    first = plus(first, shared);
+                    second = plus(second, shared);
+                }
+                store(both + x, sum);
+                store(single + x, lower);
+            }
+            store(columns + x, first);
+            store(columns + pitch + x, second);
         }
     }
 
-    // Puts the places of the weights into row_. The result is the number of vectors that have any, listed in near_: a
-    // list, as branches on noise are often mispredicted.
-    int findWeights(int width) {
+    // Puts the places of the weights into row_, which holds the sums of neighbouring columns first. The result is the
+    // number of vectors that have any, listed in near_: a list, as branches on noise are often mispredicted.
+    int findWeights(const Lane* columns, int width) {
         const Distances last = splat<Distances>(static_cast<Lane>(bins_ - 1));
         const Distances behind = splat<Distances>(static_cast<Lane>(bins_));
         const int n = side(), shift = shift_;
-        const size_t pitch = pitch_;
-        const Lane *const patches = patches_.data(), *const rows = rows_.data();
         Lane* const row = row_.data();
         int *const near = near_.data(), count = 0;
+        for (int x = 0; x < width + n - 1; x += Distances::lanes)
+            store(row + x, plus(load<Distances>(columns + x), load<Distances>(columns + x + 1)));
         for (int x = 0; x < width; x += Distances::lanes) {
-            Distances distance = load<Distances>((running ? patches : rows) + x);
-            if constexpr (!running)
-                for (int i = 1; i < n; i++) distance = plus(distance, load<Distances>(rows + i * pitch + x));
+            Distances distance = load<Distances>(columns + x + n - 1);
+            for (int i = 0; i < n - 1; i += 2) distance = plus(distance, load<Distances>(row + x + i));
             const Distances bin = distance >> shift;
             store(row + x, min(bin, behind));
             near[count] = x;
@@ -200,31 +215,53 @@ private:
     }
 
     void addPixels(const Offset& offset, int y, int count) {
-        const size_t pixelPlane = reference_.size / sizeof(T), plane = planeSize_;
+        offset.pairs ? addPixels<true>(offset, y, count) : addPixels<false>(offset, y, count);
+    }
+
+    template <bool pairs>
+    void addPixels(const Offset& offset, int y, int count) {
+        const size_t plane = reference_.size / sizeof(T);
         const size_t place = (y - tile_.y + search_) * pitch_ + (offset.left - tile_.x + search_);
         const ptrdiff_t step = offset.dy * ptrdiff_t(pitch_) + offset.dx;
         const T* const here = reference_.at<T>(y, offset.left);
         const T* const there = offset.frame.at<T>(y + offset.dy, offset.left + offset.dx);
-        Sum *const sums = sums_.data() + place, *const totals = totals_.data() + place;
-        const Sum* const weights = weights_.data();
+        for (int c = 0; c < channels_; c++) {
+            if (c < strengths_)
+                addWeights<pairs>(count, weights_.data() + c * (bins_ + 1), totals_.data() + c * planeSize_ + place,
+                                  step);
+            addProducts<pairs>(count, there + c * plane, here + c * plane, sums_.data() + c * planeSize_ + place, step);
+        }
+    }
+
+    // Looks up the weights, which stay in found_ for the channels that share them.
+    template <bool pairs>
+    void addWeights(int count, const Sum* table, Sum* totals, ptrdiff_t step) {
         const Lane* const row = row_.data();
         const int* const near = near_.data();
-        const int channels = channels_, strengths = strengths_, bins = bins_;
-        const bool pairs = offset.pairs;
+        Sum *const found = found_.data(), *const others = totals + step;
         for (int k = 0; k < count; k++)
-            for (int x = near[k]; x < near[k] + Distances::lanes; x += Sums::lanes) {
-                Sums weight;
-                for (int c = 0; c < channels; c++) {
-                    if (c < strengths) {
-                        const Sum* const table = weights + c * (bins + 1);
-                        weight = gather<Sums>([=](int i) { return table + row[x + i]; });
-                        add(totals + c * plane + x, weight);
-                        if (pairs) add(totals + c * plane + x + step, weight);
-                    }
-                    add(sums + c * plane + x, times(weight, there + c * pixelPlane + x));
-                    if (pairs) add(sums + c * plane + x + step, times(weight, here + c * pixelPlane + x));
-                }
-            }
+            unrolled<Distances::lanes / Sums::lanes>([&](auto i) KX_INLINED {
+                const ptrdiff_t x = near[k] + i * Sums::lanes;
+                const Lane* const bins = row + x;
+                const Sums weight = gather<Sums>([=](int lane) KX_INLINED { return table + bins[lane]; });
+                store(found + x, weight);
+                add(totals + x, weight);
+                if constexpr (pairs) add(others + x, weight);
+            });
+    }
+
+    template <bool pairs>
+    void addProducts(int count, const T* there, const T* here, Sum* sums, ptrdiff_t step) {
+        const int* const near = near_.data();
+        const Sum* const found = found_.data();
+        Sum* const others = sums + step;
+        for (int k = 0; k < count; k++)
+            unrolled<Distances::lanes / Sums::lanes>([&](auto i) KX_INLINED {
+                const ptrdiff_t x = near[k] + i * Sums::lanes;
+                const Sums weight = load<Sums>(found + x);
+                add(sums + x, times(weight, there + x));
+                if constexpr (pairs) add(others + x, times(weight, here + x));
+            });
     }
 
     void writeTile() {
@@ -242,7 +279,7 @@ private:
     int side() const { return usualSide ? usualSide : 2 * patch_ + 1; }
 
     KX_SIMD_INLINE static Distances plus(Distances a, Distances b) {
-        if constexpr (running)
+        if constexpr (sizeof(Lane) == 4)
             return a + b;
         else
             return addSaturated(a, b);
@@ -258,6 +295,7 @@ private:
             return squared ? wrapped * wrapped : as<Distances>(abs(difference));
         }
     }
+
     KX_SIMD_INLINE static void add(Sum* p, Sums v) { store(p, load<Sums>(p) + v); }
     KX_SIMD_INLINE static Sums times(Sums weight, const T* pixels) {
         if constexpr (sizeof(Sum) == 8)
@@ -275,8 +313,10 @@ private:
     std::vector<Sum> weights_;  // for each strength, by bin
     Rect tile_;
     const size_t pitch_, planeSize_;          // of the sums, which have room for what lies around the tile
-    std::vector<Lane> row_, rows_, patches_;  // distances of pixels, of the rows of patches, and of patches
+    const size_t rowPitch_;                   // of rows_ and columns_
+    std::vector<Lane> row_, rows_, columns_;  // bins; distances of rows, and of columns as high as a patch
     std::vector<int> near_;
+    std::vector<Sum> found_;          // weights of a row
     std::vector<Sum> sums_, totals_;  // of weighted pixels and of weights
 };
 
