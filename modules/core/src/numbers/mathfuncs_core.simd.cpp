@@ -55,21 +55,25 @@ void forDirections(const float* y, const float* x, int n, F f) {
 }
 template <class F>
 void forDirections(const double* ys, const double* xs, int n, F f) {
-    constexpr int part = 128;
+    using namespace simd;
+    constexpr int part = 256;
     constexpr double shortest = 0x1p-100, longest = 0x1p127;
-    // The upper half of a double, without its sign, orders them well enough.
-    const auto size = [](double v) { return static_cast<uint32_t>(std::bit_cast<uint64_t>(v) >> 32) & INT32_MAX; };
+    // The upper half of a double, without its sign, orders them well enough. The lower ones become zeros.
+    const auto size = [](double v) { return splat<u32x8>(static_cast<uint32_t>(std::bit_cast<uint64_t>(v) >> 32)); };
+    const u32x8 upper = as<u32x8>(splat<u64x4>(uint64_t(INT32_MAX) << 32));
     for (int begin = 0; begin < n; begin += part) {
-        const int length = std::min(part, n - begin);
+        const int length = std::min(part, n - begin), last = length - f64x4::lanes;
         const double *y = ys + begin, *x = xs + begin;
-        uint32_t low = UINT32_MAX, high = 0;
-        for (int i = 0; i < length; i++) {
-            const uint32_t v = std::max(size(y[i]), size(x[i]));
-            low = std::min(low, v - 1);  // passes over 0
-            high = std::max(high, v);
-        }
+        u32x8 low = ~u32x8{}, high = {};
+        const auto look = [&](int i) {
+            const u32x8 v = max(load<u32x8>(y + i) & upper, load<u32x8>(x + i) & upper);
+            low = min(low, v - splat<u32x8>(1));  // passes over 0
+            high = max(high, v);
+        };
+        for (int i = 0; i < last; i += f64x4::lanes) look(i);
+        if (last >= 0) look(last);
         double scaledY[part], scaledX[part];
-        if (low < size(shortest) || high >= size(longest)) {
+        if (last < 0 || any((low < size(shortest)) | (high >= size(longest)))) {
             for (int i = 0; i < length; i++) {
                 const double v = std::max(std::abs(y[i]), std::abs(x[i]));
                 const bool isFar = (0 < v && v < shortest) || (v > longest && std::isfinite(v));
