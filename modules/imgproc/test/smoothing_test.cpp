@@ -101,6 +101,17 @@ TEST(GaussianBlur, LeavesPlainImagesPlain) {
             }
 }
 
+// The first blocks of a row are cut off towards zero, however near the next number is.
+TEST(GaussianBlur, CutsShortsOff) {
+    const Mat src = noise({200, 64}, KX_16SC1), wide = Mat_<double>(src);
+    Mat dst, sums;
+    GaussianBlur(src, dst, Size(5, 5), 0);
+    GaussianBlur(wide, sums, Size(5, 5), 0);  // exact
+    for (int y = 0; y < src.rows; y++)
+        for (int x = 0; x < src.cols; x++)
+            ASSERT_EQ(dst.at<short>(y, x), std::trunc(sums.at<double>(y, x))) << y << ' ' << x;
+}
+
 namespace {
 
 // The sums of a line of neighbours, across or down, in double precision.
