@@ -1,6 +1,5 @@
 // Contours, alone or with what lies inside of them.
 #include <climits>
-#include <unordered_set>
 
 #include "imgproc/src/drawing/canvas.hpp"
 
@@ -38,19 +37,19 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
         int64 depth;
     };
     std::vector<Place> waiting = {{single ? contourIdx : 0, 0}};
-    std::unordered_set<int> visited;  // the work is in what is drawn, not in how many there are
-    std::vector<int> chosen;
+    std::vector<bool> visited(count);
+    std::vector<Mat> chosen;
     while (!waiting.empty()) {
         const auto [i, depth] = waiting.back();
         waiting.pop_back();
         if (i < 0) continue;
-        KX_Require(visited.insert(i).second, Error::BadArgument, "The hierarchy leads to a contour twice");
-        chosen.push_back(i);
+        KX_Require(!visited[i], Error::BadArgument, "The hierarchy leads to a contour twice");
+        visited[i] = true;
+        chosen.push_back(contours[i]);
         if (depth > 0 || (!single && level > 0)) waiting.push_back({link(i, Next), depth});
         if (nested && depth < deepest) waiting.push_back({link(i, FirstChild), depth + 1});
     }
-    for (const int i : chosen) {
-        const Mat contour = contours[i];
+    for (const Mat& contour : chosen) {
         KX_RequireIn("kxDrawContours", !contour.empty(), Error::AssertionFailed, "reader.ptr != NULL");
         KX_Check(contour.checkVector(2, KX_32S) > 0, "npoints > 0");
     }
@@ -58,8 +57,7 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
     const Canvas canvas(image, color);
     lineType = fittingLineType(lineType, image);
     PolygonFill polygons(canvas, lineType);
-    for (const int i : chosen) {
-        const Mat contour = contours[i];
+    for (const Mat& contour : chosen) {
         std::vector<Point2l> points = widened(contour.ptr<Point>(), contour.checkVector(2, KX_32S));
         for (Point2l& p : points) p = p + Point2l(offset);
         points.push_back(points[0]);  // also when filled: a smooth outline has a dot there

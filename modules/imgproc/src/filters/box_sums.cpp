@@ -210,7 +210,6 @@ public:
         if (sumCount_ == 0) {
             std::fill(sums_.begin(), sums_.end(), T());
             histories_.clear();
-            rowCount_ = 0;
             for (; sumCount_ < ksize - 1; sumCount_++) {
                 const T* const in = row(src[sumCount_]);
                 forValues(0, width, [=](int i) { sums[i] = plus(sums[i], in[i]); });
@@ -218,25 +217,28 @@ public:
         } else {
             KX_Assert(sumCount_ == ksize - 1);
         }
-        for (int r = 0; r < count; r++, dst += dstStep, rowCount_++) {
-            const T* const in = row(src[ksize - 1 + r]);
-            // Every value is in one of these sums, so that it is noticed before it leaves.
-            if (std::is_floating_point_v<T> && rowCount_ % ksize == 0 && histories_.empty() && isHuge(in))
-                remember(src + r);
-            writeRow(in, row(src[r]), reinterpret_cast<D*>(dst), width);
+        for (int r = 0; r < count; r++, dst += dstStep) {
+            const bool isHuge = writeRow(row(src[ksize - 1 + r]), row(src[r]), reinterpret_cast<D*>(dst), width);
+            if (isHuge && histories_.empty()) remember(src + r);
             if (!histories_.empty()) forget(src + r);
         }
     }
 
 private:
-    void writeRow(const T* in, const T* out, D* dst, int width) {
+    // Returns whether one of the sums is huge.
+    bool writeRow(const T* in, const T* out, D* dst, int width) {
         T* const sums = sums_.data();
-        const auto write = [=](int begin, int end, auto convert) {
-            forValues(begin, end, [=](int i) {
+        HugeValues<T> huge(kHuge);
+        const auto write = [=, &huge](int begin, int end, auto convert) {
+            HugeValues<T> found = huge;
+            KX_INDEPENDENT
+            for (int i = begin; i < end; i++) {
                 const T sum = plus(sums[i], in[i]);
+                found.add(sum);
                 dst[i] = convert(sum);
                 sums[i] = minus(sum, out[i]);
-            });
+            }
+            huge = found;
         };
         if (scale_ == 1) {
             write(0, width, [](T sum) { return saturate_cast<D>(sum); });
@@ -253,12 +255,6 @@ private:
                 write(0, inBlocks, [=](T sum) { return saturate_cast<D>(static_cast<float>(sum) * scaleInBlocks); });
             write(inBlocks, width, [=](T sum) { return saturate_cast<D>(sum * scale); });
         }
-    }
-
-    // Whether one of the sums is, with the row that enters.
-    bool isHuge(const T* in) const {
-        HugeValues<T> huge(kHuge);
-        for (size_t i = 0; i < sums_.size(); i++) huge.add(plus(sums_[i], in[i]));
         return bool(huge);
     }
 
@@ -281,7 +277,6 @@ private:
     const double scale_;
     const FixedMean mean_;
     int sumCount_ = 0;  // rows in the sums: none, or all under the kernel but the last
-    int rowCount_ = 0;  // written since then
     std::vector<T> sums_;
     std::vector<SumHistory> histories_;  // of the sums, once one of them was huge
 };
