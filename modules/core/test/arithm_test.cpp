@@ -299,8 +299,6 @@ TEST(Arithm, ScalarOperands) {
     EXPECT_EQ(dst.at<float>(3), 44);
 }
 
-// Many bytes beside a scalar take another way than few do. Every block has the results that it has by itself, down to
-// the rounding of halves in a last one of a few values.
 // Sums beyond the integers saturate on their way to another type, whatever the operands are.
 TEST(Arithm, SumsOfAnySizeSaturate) {
     constexpr double values[] = {INT_MIN, INT_MAX, 3e9, -3e9, 100, -7, 0};
@@ -334,6 +332,8 @@ TEST(Arithm, SumsOfAnySizeSaturate) {
             }
 }
 
+// Many bytes beside a scalar take another way than few do. Every block has the results that it has by itself, down to
+// the rounding of halves in a last one of a few values.
 TEST(Arithm, ManyBytesAndAScalar) {
     const struct {
         const char* name;

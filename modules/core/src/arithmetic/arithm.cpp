@@ -262,6 +262,32 @@ bool isTooLarge(const double* v, int n, int arrayDepth, int work) {
     return std::any_of(v, v + n, [=](double x) { return x > most || x < -most - 1; });
 }
 
+template <class T>
+bool isWithin(const Mat& m, T limit) {
+    bool within = true;
+    forRows(
+        [&, cn = m.channels()](const Rows<1>& p) {
+            for (int y = 0; y < p.height && within; y++)
+                within = !exceeds(reinterpret_cast<const T*>(p.data[0] + y * p.step[0]), p.width * cn, limit);
+        },
+        m);
+    return within;
+}
+
+// Whether the values of an array lie between the limits for its kind of number. NaN does.
+bool isWithin(const Mat& m, double ofIntegers, double ofFloats) {
+    switch (m.depth()) {
+        case KX_32S:
+            return ofIntegers >= INT_MAX || isWithin(m, static_cast<int>(ofIntegers));
+        case KX_32F:
+            return ofFloats == INFINITY || isWithin(m, static_cast<float>(ofFloats));
+        case KX_64F:
+            return ofFloats == INFINITY || isWithin(m, ofFloats);
+        default:
+            return ofIntegers >= (m.elemSize1() == 1 ? UCHAR_MAX : USHRT_MAX);
+    }
+}
+
 void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, int dtype,
                const KernelTable& table, bool muldiv = false, void* params = nullptr) {
     if (dtype < 0 && _mask.kind() == _InputArray::NO_ARRAY &&
@@ -310,10 +336,22 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                    "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
                    "array type must be explicitly specified");
     }
+    const int work = workDepth(depth1, depth2, depth, muldiv);
     Way way = chooseWay(table, depth1, depth2, depth, arrays, muldiv);
     if (!arrays && (way.type == KX_32S || way.type == KX_32F) &&
-        isTooLarge(src2.ptr<double>(), countOfScalar(), depth1, way.type))
+        isTooLarge(src2.ptr<double>(), countOfScalar(), depth1, way.type)) {
         way = {KX_64F, KX_64F, table[KX_64F]};
+    } else if (way.kernel != table[work] && (way.type == KX_64F || (muldiv && depth == KX_32S))) {
+        // This way is slower, and only numbers of unusual size need it.
+        double ofIntegers = work == KX_32S ? INT_MAX : 1 << 24, ofFloats = work == KX_32S ? 1 << 30 : INFINITY;
+        if (muldiv && depth == KX_32S) {  // the sums pass through floats
+            const double* const w = static_cast<const double*>(params);
+            const double most = ((1 << 23) - std::abs(w[2])) / std::max(std::abs(w[0]) + std::abs(w[1]), 1.);
+            ofIntegers = ofFloats = std::max(0., most);  // 0 if that is NaN
+        }
+        if (isWithin(src1, ofIntegers, ofFloats) && isWithin(src2, ofIntegers, ofFloats))
+            way = {work, work, work == KX_32S ? table.toIntegers : table[work]};
+    }
     const BinaryFunc func = way.kernel;
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");

@@ -289,21 +289,22 @@ template <class W, int Block, class T, class D, class Op>
 void compute(const Rows<T, D>& rows, const Op& op) {
     constexpr int N = convert::kBlock;
     static_assert(N % Block == 0);
-    rows.each([=](const T* a, const T* b, D* d, int width) {
+    rows.each([&](const T* a, const T* b, D* d, int width) {
+        const Op f = op;  // which no store can change: its numbers stay in registers
         const int n = valuesInBlocks(width, Block);
         int x = 0;
-        for (; x <= n - N; x += N) computeVectors<W, Block>(a + x, b + x, d + x, op);
+        for (; x <= n - N; x += N) computeVectors<W, Block>(a + x, b + x, d + x, f);
         if (x < n) {
             T restA[N] = {}, restB[N] = {};
             D restD[N];
             std::copy(a + x, a + n, restA);
             std::copy(b + x, b + n, restB);
-            computeVectors<W, Block>(restA, restB, restD, op);
+            computeVectors<W, Block>(restA, restB, restD, f);
             std::copy(restD, restD + n - x, d + x);
         }
         if constexpr (Block > 1)
             for (int k = 0; k < width - n; k++)
-                d[n + k] = saturate_cast<D>(op.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
+                d[n + k] = saturate_cast<D>(f.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
     });
 }
 
@@ -404,6 +405,22 @@ void addWeighted(const Rows<T>& rows, const double* weights) {
 
 }  // namespace
 }  // namespace kernels
+
+template <class T>
+bool exceeds(const T* values, int n, T limit) {
+    using V = simd::Vec<T>;
+    const V most = simd::splat<V>(limit), least = simd::splat<V>(-limit);
+    auto found = most < least;
+    int x = 0;
+    for (; x <= n - V::lanes; x += V::lanes) {
+        const V v = simd::load<V>(values + x);
+        found = found | (v > most) | (v < least);
+    }
+    return simd::any(found) || std::any_of(values + x, values + n, [=](T v) { return v > limit || v < -limit; });
+}
+template bool exceeds(const int*, int, int);
+template bool exceeds(const float*, int, float);
+template bool exceeds(const double*, int, double);
 
 void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24], const float (&offset)[24]) {
     using simd::f32x8;
@@ -510,7 +527,8 @@ static void toFloats(KX_HAL_ROWS(int, float), void*) {
 template <class T, class D>
 static void addWeightedTo(KX_HAL_ROWS(T, D), void* params) {
     const double* const w = static_cast<const double*>(params);
-    kernels::compute<double, 1>(kernels::Rows<T, D>{KX_ROWS}, kernels::WeightedSum{w[0], w[1], w[2]});
+    constexpr int block = std::is_same_v<D, float> ? 8 : 1;  // as from floats to floats
+    kernels::compute<double, block>(kernels::Rows<T, D>{KX_ROWS}, kernels::WeightedSum{w[0], w[1], w[2]});
 }
 
 #define KX_ENTRY(op, suffix, T) untyped<T, T, hal::op##suffix>,

@@ -20,6 +20,10 @@ extern const KernelTable cmpKernelTable;                                    // i
 extern const KernelTable mulKernelTable, divKernelTable, recipKernelTable;  // double: the scale
 extern const KernelTable addWeightedKernelTable;                            // double: alpha, beta, gamma
 
+// Whether one of n values (int, float or double) is beyond -limit or limit. NaN isn't.
+template <class T>
+bool exceeds(const T* values, int n, T limit);
+
 // Bytes times a slope plus an offset, rounded. Both repeat after 24 values, so that 1 to 4 channels may have their own.
 void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24], const float (&offset)[24]);
 
