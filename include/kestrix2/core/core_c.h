@@ -1,7 +1,7 @@
 /* The core functions for callers from C, over the structures of types_c.h.
 
    A function with a twin in the C++ interface does what that does, on the caller's memory: its destination must exist,
-   with the size and type of the result, and no other is ever made. The codes and flags are the twin's. An image is
+   with the size and type of the result, and no other is ever made. Codes are told where they are taken. An image is
    worked on within its region of interest; where one channel of it is selected, only the functions that say so take it.
 
    Failures are raised as C++ exceptions, as everywhere in the library. */
@@ -238,7 +238,9 @@ KX_C_API int kxCheckArr(const KxArr* arr, int flags, double min, double max);
 KX_C_API int kxSolveCubic(const KxArr* coeffs, KxArr* roots); /* returns how many are real */
 KX_C_API void kxSolvePoly(const KxArr* coeffs, KxArr* roots, int maxIter);
 
-/* Statistics, of the selected channel if an image has one. Results that are not wanted are null. */
+/* Statistics, of the selected channel if an image has one. Results that are not wanted are null. `normType`: 1 largest
+   absolute value, 2 sum of them, 4 Euclidean length, 5 its square, 6 bits that are set; 8 added makes it relative to
+   the second array. */
 KX_C_API KxScalar kxSum(const KxArr* arr);
 KX_C_API int kxCountNonZero(const KxArr* arr);
 KX_C_API KxScalar kxAvg(const KxArr* arr, const KxArr* mask);
@@ -247,7 +249,8 @@ KX_C_API void kxMinMaxLoc(const KxArr* arr, double* minVal, double* maxVal, KxPo
                           const KxArr* mask);
 KX_C_API double kxNorm(const KxArr* arr1, const KxArr* arr2, int normType, const KxArr* mask);
 
-/* Matrices. kxReduce finds the dimension itself if `dim` is negative. */
+/* Matrices. kxReduce finds the dimension itself if `dim` is negative. `flags` of kxSort: 1 along columns, 16 descending;
+   of kxKMeans2: 1 begins with the given labels, 2 with centres far apart; of kxGEMM: 1, 2 and 4 transpose A, B and C. */
 KX_C_API KxScalar kxTrace(const KxArr* mat);
 KX_C_API void kxTranspose(const KxArr* src, KxArr* dst);
 KX_C_API void kxCompleteSymm(KxArr* mat, int lowerToUpper);
@@ -274,7 +277,7 @@ KX_C_API void kxEigenVV(const KxArr* mat, KxArr* vectors, KxArr* values);
 KX_C_API void kxSVD(KxArr* A, KxArr* w, KxArr* u, KxArr* v, int flags);
 KX_C_API void kxSVBkSb(const KxArr* w, const KxArr* u, const KxArr* v, const KxArr* b, KxArr* x, int flags);
 
-/* Transforms. */
+/* Transforms. `flags`: 1 inverse, 2 divided by the number of elements, 4 every row for itself. */
 KX_C_API int kxGetOptimalDFTSize(int size);
 KX_C_API void kxDFT(const KxArr* src, KxArr* dst, int flags, int nonzeroRows);
 KX_C_API void kxMulSpectrums(const KxArr* src1, const KxArr* src2, KxArr* dst, int flags); /* 8 conjugates src2 */

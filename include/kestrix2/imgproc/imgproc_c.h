@@ -1,19 +1,21 @@
-/* The image functions for callers from C. What core_c.h says of its operations holds here too: destinations exist, and
-   codes and flags without a word here are those of the C++ twin. Borders repeat the outermost pixels. */
+/* The image functions for callers from C. What core_c.h says of its operations holds here too: destinations exist.
+   Borders repeat the outermost pixels. */
 #ifndef KESTRIX2_IMGPROC_IMGPROC_C_H
 #define KESTRIX2_IMGPROC_IMGPROC_C_H
 
 #include "kestrix2/core/types_c.h"
 #include "kestrix2/imgproc/color_codes.h"
 
-/* Filters. The derivatives along a bottom-up image have the sign that the eye expects. */
+/* Filters. The derivatives along a bottom-up image have the sign that the eye expects. `borderType`: 0 the value, 1 the
+   outermost pixels. */
 KX_C_API void kxFilter2D(const KxArr* src, KxArr* dst, const KxMat* kernel, KxPoint anchor);
 KX_C_API void kxSobel(const KxArr* src, KxArr* dst, int dx, int dy, int aperture);
 KX_C_API void kxLaplace(const KxArr* src, KxArr* dst, int aperture);
 KX_C_API void kxCopyMakeBorder(const KxArr* src, KxArr* dst, KxPoint offset, int borderType, KxScalar value);
 
 /* Morphology. `shape`: 0 rectangle, 1 cross, 2 ellipse, or KX_SHAPE_CUSTOM for the values given, one a position. No
-   element stands for a square of 3 x 3. */
+   element stands for a square of 3 x 3. `operation`: 0 erosion, 1 dilation, 2 opening, 3 closing, 4 gradient, 5 top hat,
+   6 black hat, 7 hit or miss. */
 #define KX_SHAPE_CUSTOM 100
 KX_C_API ZebConvKernel* kxCreateStructuringElementEx(int cols, int rows, int anchorX, int anchorY, int shape,
                                                      const int* values);
@@ -51,7 +53,7 @@ KX_C_API void kxReleasePyramid(KxMat*** pyramid, int extraLayers);
 KX_C_API void kxCvtColor(const KxArr* src, KxArr* dst, int code);
 
 /* Thresholds. `type`: 0 binary, 1 binary inverted, 2 truncated, 3 to zero, 4 to zero inverted; kxThreshold finds the
-   threshold itself, and returns it, with one of the methods added. */
+   threshold itself, and returns it, with one of the methods added. Adaptive `method`: 0 mean, 1 Gaussian. */
 #define KX_THRESH_OTSU 8
 #define KX_THRESH_TRIANGLE 16
 KX_C_API double kxThreshold(const KxArr* src, KxArr* dst, double threshold, double maxValue, int type);
@@ -74,7 +76,9 @@ KX_C_API void kxIntegral(const KxArr* image, KxArr* sum, KxArr* sqSum, KxArr* ti
 
 /* Histograms, of one image a dimension. `type`: 0 dense, 1 sparse. `ranges` holds, for each dimension, the lowest value
    and the one above the highest (uniform), or the edges of all bins. kxMakeHistHeaderForArray lays a histogram over
-   bins of the caller's, who keeps them and the record: kxReleaseHist is for those of kxCreateHist and kxCopyHist. */
+   bins of the caller's, who keeps them and the record: kxReleaseHist is for those of kxCreateHist and kxCopyHist.
+   `method` of kxCompareHist: 0 correlation, 1 chi-square, 2 intersection, 3 Bhattacharyya's distance, 4 symmetric
+   chi-square, 5 Kullback and Leibler's divergence. */
 KX_C_API KxHistogram* kxCreateHist(int dims, const int* sizes, int type, float** ranges, int uniform);
 KX_C_API KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* hist, float* data,
                                                float** ranges, int uniform);
@@ -95,7 +99,8 @@ KX_C_API void kxCalcProbDensity(const KxHistogram* hist, const KxHistogram* mask
 KX_C_API void kxEqualizeHist(const KxArr* src, KxArr* dst);
 
 /* Regions. `maskSize`: 3, 5, or 0 for exact distances; `userMask` is not used, `labels` may be null. `component` may be
-   null. */
+   null. `labelType`: 0 a label a region, 1 a label a zero. `flags`: 4 or 8 neighbours, 0x10000 compares
+   with the seed, 0x20000 fills the mask alone; the value for the mask comes times 256. */
 #define KX_DIST_L1 1
 #define KX_DIST_L2 2
 #define KX_DIST_C 3

@@ -165,6 +165,10 @@ TEST_F(Filesystem, FindsDataFiles) {
         EXPECT_EQ(find("data-only"), "h/data/data-only");
         EXPECT_EQ(utils::findDataFile("g.test", nullptr, nullptr, &subDirectories), "h/models/g.test");
     }
+    EXPECT_EQ(find("added.test"), "");
+    touch("later/added.test");
+    utils::addDataSearchPath("later");
+    EXPECT_EQ(find("added.test"), "later/added.test");
     EXPECT_ERROR(-2, "Kestrix: Can't find required data file: g.test", utils::findDataFile("g.test"));
 
     // The library knows where it was built, but the environment has the last word.

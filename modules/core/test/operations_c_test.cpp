@@ -185,3 +185,51 @@ TEST(OperationsFromC, Matrices) {
     EXPECT_ERROR(-215, "total() == 0 || data != NULL", kxAvg(&a, bare.get()));
     EXPECT_ERROR(-201, "The output array size is incorrect", kxReduce(&a, &a, 1, 0));
 }
+
+// Functions whose results have other shapes than their sources, or a state of their own.
+TEST(OperationsFromC, OfOtherShapes) {
+    const auto numbers = [](int rows, int cols) { return Mat_<double>(rows, cols, 0.); };
+    Mat_<double> u = {{1, 2, 3}}, v = {{4, 5, 7}}, product = numbers(1, 3), cubic = {{1, -6, 11, -6}},
+                 square = {{2, -3, 1}};
+    Mat_<double> roots = numbers(1, 3);
+    Mat complexRoots(2, 1, KX_64FC2), expected;
+    KxMat hu = headerOf(u), hv = headerOf(v), hp = headerOf(product), hc = headerOf(cubic), hs = headerOf(square);
+    KxMat hr = headerOf(roots), hz = headerOf(complexRoots);
+    kxCrossProduct(&hu, &hv, &hp);
+    EXPECT_TRUE(same(product, u.cross(v)));
+    EXPECT_EQ(kxSolveCubic(&hc, &hr), solveCubic(cubic, expected));
+    EXPECT_TRUE(same(roots, expected.reshape(0, 1)));
+    kxSolvePoly(&hs, &hz, 300);
+    solvePoly(square, expected);
+    EXPECT_TRUE(same(complexRoots, expected));
+
+    const Mat bytes = noise({9, 9}, KX_8U), table = noise({1, 256}, KX_16S);
+    Mat replaced(9, 9, KX_16S), random(9, 9, KX_32F), drawn = random.clone(), shuffled = bytes.clone(),
+                                                      other = bytes.clone();
+    KxMat hb = headerOf(bytes), ht = headerOf(table), hl = headerOf(replaced), hn = headerOf(random),
+          hf = headerOf(shuffled);
+    EXPECT_EQ(kxTrace(&hb).val[0], trace(bytes)[0]);
+    kxLUT(&hb, &hl, &ht);
+    LUT(bytes, table, expected);
+    EXPECT_TRUE(same(replaced, expected));
+    uint64 state = 7;
+    RNG rng(7);
+    kxRandArr(&state, &hn, 1, {{3, 3, 3, 3}}, {{2, 2, 2, 2}});
+    rng.fill(drawn, RNG::NORMAL, 3, 2);
+    EXPECT_TRUE(same(random, drawn));
+    kxRandShuffle(&hf, &state, 1);
+    randShuffle(other, 1, &rng);
+    EXPECT_TRUE(same(shuffled, other));
+    setRNGSeed(5);
+    randn(drawn, 100, 1);
+    EXPECT_LT(std::abs(mean(drawn)[0] - 100), 1);
+
+    const Mat samples = Mat_<float>{{0}, {1}, {10}, {11}, {2}, {12}};
+    Mat labels(6, 1, KX_32S), centers(2, 1, KX_32F);
+    KxMat hm = headerOf(samples), hi = headerOf(labels), ho = headerOf(centers);
+    double compactness = 0;
+    kxKMeans2(&hm, 2, &hi, {3, 10, 0.01}, 3, &state, 0, &ho, &compactness);
+    EXPECT_EQ(compactness, 4);
+    EXPECT_EQ(centers.at<float>(0) + centers.at<float>(1), 12);
+    for (int i = 0; i < 6; i++) EXPECT_EQ(centers.at<float>(labels.at<int>(i)), samples.at<float>(i) < 5 ? 1 : 11);
+}

@@ -157,6 +157,28 @@ TEST(SequenceC, GrowsAsItsFieldsSay) {
                  kxCreateSeq(KX_32S, sizeof(KxSeq), 8, storage.get()));
 }
 
+// The same in C++.
+TEST(SequenceC, HasTwinsInCpp) {
+    const Storage storage(kxCreateMemStorage(0));
+    KxSeq* const seq = kxCreateSeq(KX_32S, sizeof(KxSeq), 4, storage.get());
+    for (const int v : {3, 4, 5}) seqPush(seq, &v);
+    const int two = 2;
+    int popped = 0;
+    seqPushFront(seq, &two);
+    EXPECT_EQ(*reinterpret_cast<int*>(getSeqElem(seq, -1)), 5);
+    seqInsertSlice(seq, 1, sequenceOf({7, 8, 9}, storage.get()));
+    expectSame(seq, {2, 7, 8, 9, 3, 4, 5});
+    seqRemoveSlice(seq, {1, 3});
+    seqRemove(seq, 1);
+    expectSame(seq, {2, 3, 4, 5});
+    seqPop(seq, &popped);
+    EXPECT_EQ(popped, 5);
+    seqPopFront(seq, &popped);
+    EXPECT_EQ(popped, 2);
+    clearSeq(seq);
+    expectSame(seq, {});
+}
+
 TEST(SequenceC, IndicesAndSlicesWrap) {
     const Storage storage(kxCreateMemStorage(256));
     const KxSeq* const seq = sequenceOf({0, 1, 2, 3, 4, 5, 6, 7, 8, 9}, storage.get());

@@ -55,6 +55,26 @@ TEST(Storage, ValuesComeBack) {
     EXPECT_ERROR(-215, "0 <= i && i < sz", list[4]);
 }
 
+TEST(Storage, RawStructuresComeBack) {
+    struct Sample {
+        int id;
+        float place[2];
+        bool operator==(const Sample& s) const {
+            return id == s.id && place[0] == s.place[0] && place[1] == s.place[1];
+        }
+    };
+    const std::vector<Sample> samples = {{1, {0.5f, -2}}, {2, {3, 1e9f}}};
+    const Copy copy([&](FileStorage& fs) {
+        fs << "samples"
+           << "[";
+        fs.writeRaw("i2f", samples.data(), sizeof(Sample) * samples.size());
+        fs << "]";
+    });
+    std::vector<Sample> read(2);
+    copy.in["samples"].readRaw("i2f", read.data(), sizeof(Sample) * read.size());
+    EXPECT_EQ(read, samples);
+}
+
 TEST(Storage, ArraysAndRecordsComeBack) {
     const int sizes[] = {2, 6, 3};
     SparseMat sparse(3, sizes, KX_32F);
