@@ -249,8 +249,9 @@ KX_C_API void kxMinMaxLoc(const KxArr* arr, double* minVal, double* maxVal, KxPo
                           const KxArr* mask);
 KX_C_API double kxNorm(const KxArr* arr1, const KxArr* arr2, int normType, const KxArr* mask);
 
-/* Matrices. kxReduce finds the dimension itself if `dim` is negative. `flags` of kxSort: 1 along columns, 16 descending;
-   of kxKMeans2: 1 begins with the given labels, 2 with centres far apart; of kxGEMM: 1, 2 and 4 transpose A, B and C. */
+/* Matrices. kxReduce finds the dimension itself if `dim` is negative. `flags` of kxSort: 1 along columns, 16
+   descending; of kxKMeans2: 1 begins with the given labels, 2 with centres far apart; of kxGEMM: 1, 2 and 4 transpose
+   A, B and C. */
 KX_C_API KxScalar kxTrace(const KxArr* mat);
 KX_C_API void kxTranspose(const KxArr* src, KxArr* dst);
 KX_C_API void kxCompleteSymm(KxArr* mat, int lowerToUpper);

@@ -14,8 +14,8 @@ KX_C_API void kxLaplace(const KxArr* src, KxArr* dst, int aperture);
 KX_C_API void kxCopyMakeBorder(const KxArr* src, KxArr* dst, KxPoint offset, int borderType, KxScalar value);
 
 /* Morphology. `shape`: 0 rectangle, 1 cross, 2 ellipse, or KX_SHAPE_CUSTOM for the values given, one a position. No
-   element stands for a square of 3 x 3. `operation`: 0 erosion, 1 dilation, 2 opening, 3 closing, 4 gradient, 5 top hat,
-   6 black hat, 7 hit or miss. */
+   element stands for a square of 3 x 3. `operation`: 0 erosion, 1 dilation, 2 opening, 3 closing, 4 gradient, 5 top
+   hat, 6 black hat, 7 hit or miss. */
 #define KX_SHAPE_CUSTOM 100
 KX_C_API ZebConvKernel* kxCreateStructuringElementEx(int cols, int rows, int anchorX, int anchorY, int shape,
                                                      const int* values);
