@@ -10,9 +10,14 @@ namespace kx {
 // A colour as it lies in the pixels of an image.
 class Ink {
 public:
-    // Every size of a pixel of up to 4 channels divides the pattern, so that it goes on seamlessly.
+    // Every size of a pixel of up to 4 channels divides the pattern, so that it goes on seamlessly. Single bytes need
+    // none, and an empty image has pixels of no size.
     Ink(const Mat& image, const Scalar& color) : size_(static_cast<int>(image.elemSize())) {
-        scalarToRawData(color, pattern_, image.type(), kPattern / static_cast<int>(image.elemSize1()));
+        uchar pixel[kLargest] = {};
+        scalarToRawData(color, pixel, image.type());
+        std::memcpy(pattern_, pixel, kLargest);
+        for (int i = size_; size_ > 1 && i < kPattern; i += size_)
+            std::memcpy(pattern_ + i, pixel, kLargest);  // the next pixel replaces what is too much
     }
 
     int size() const { return size_; }
@@ -45,9 +50,9 @@ public:
     }
 
 private:
-    static constexpr int kPattern = 96;
+    static constexpr int kPattern = 96, kLargest = 4 * sizeof(double);
     int size_;
-    alignas(32) uchar pattern_[kPattern];
+    alignas(32) uchar pattern_[kPattern + kLargest];
 };
 
 }  // namespace kx
