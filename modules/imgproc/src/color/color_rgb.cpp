@@ -75,7 +75,7 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
                         forBlocks<V::lanes / 4, from, 4>(
                             s, d, width, [=](const T* p, T* q) { store(q, loadFour<T, from>(p, redFirst)); });
                     } else if (from == 3 && redFirst) {
-                        forBlocks<V::lanes, 3, 3>(s, d, width, exchange<T>);
+                        forBlocks<V::lanes, 3, 3>(s, d, width, [](const T* p, T* q) { exchange(p, q); });
                     } else {
                         forBlocks<V::lanes, from, 3>(s, d, width, [=](const T* p, T* q) {
                             V in[from];
