@@ -254,7 +254,7 @@ bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buf
         for (int k = 0; V && k < n; k++) std::fill_n(V + k * vstep, n, W[0]);
         return true;
     }
-    constexpr int few = 5;
+    constexpr int few = 6;
     if (n > few)
         diagonalize(FullRows<T>(A, astep, n), W, V, vstep, n);
     else if (n > 1)
