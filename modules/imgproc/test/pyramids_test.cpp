@@ -126,6 +126,7 @@ TEST(Pyramids, Errors) {
     EXPECT_ERROR(-215, "!_src.empty()", pyrUp(Mat(), dst, Size(1, 1)));
     EXPECT_ERROR(-215, "borderType != BORDER_CONSTANT", buildPyramid(src, levels, 1, BORDER_CONSTANT));
     EXPECT_ERROR(-215, "maxlevel >= 0", buildPyramid(src, levels, -1));
+    EXPECT_ERROR(-215, "maxlevel < INT_MAX", buildPyramid(src, levels, INT_MAX));
     EXPECT_TRUE(same(dst, Mat_<uchar>{{7}}));
     pyrUp(Mat(), dst);
     EXPECT_TRUE(dst.empty());

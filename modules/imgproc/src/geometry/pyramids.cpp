@@ -4,6 +4,7 @@
 // exactly. The order of floating-point sums is part of the result, and in single precision it differs between whole
 // groups of four elements and the rest of a row.
 #include <algorithm>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 #include <cstring>
@@ -461,6 +462,7 @@ void pyrUp(InputArray _src, OutputArray _dst, const Size& dstsize, int borderTyp
 void buildPyramid(InputArray _src, OutputArrayOfArrays _dst, int maxlevel, int borderType) {
     KX_Check(borderType != BORDER_CONSTANT, "borderType != BORDER_CONSTANT");
     KX_Assert(maxlevel >= 0);
+    KX_Assert(maxlevel < INT_MAX);
     const auto build = [&](const auto& src, auto level) {
         _dst.create(maxlevel + 1, 1, 0, -1);
         level(0) = src;
