@@ -28,6 +28,8 @@ BENCH(exposures) {
     measure("exposures: fusion of three", three, [&] { createMergeMertens()->process(images, dst); });
     measure("exposures: Debevec, three", three, [&] { createMergeDebevec()->process(images, dst, times); });
     measure("exposures: Robertson, three", three, [&] { createMergeRobertson()->process(images, dst, times); });
+    measure("exposures: Debevec's calibration, 500 places", three,
+            [&] { createCalibrateDebevec(500)->process(images, dst, times); });
     measure("exposures: alignment of three", three, [&] { createAlignMTB()->process(images, aligned); });
 
     createMergeDebevec()->process(images, radiance, times);

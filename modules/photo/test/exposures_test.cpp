@@ -133,6 +133,7 @@ TEST(Exposures, CalibrationFindsTheResponse) {
         const std::vector<Mat>& images;
     } cases[] = {{createCalibrateDebevec(30, 10), gray},
                  {createCalibrateDebevec(40, 10, true), gray},
+                 {createCalibrateDebevec(300, 10), images},
                  {createCalibrateRobertson(200, 1e-4f), images}};
     for (const auto& c : cases) {
         Mat found;

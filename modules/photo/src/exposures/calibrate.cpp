@@ -38,28 +38,11 @@ public:
         KX_Check(!images[0].empty(), "!images[0].empty()");
         const std::vector<Point> places = samplePlaces(images[0].size());
 
-        const int count = static_cast<int>(places.size()), equations = count * static_cast<int>(images.size());
         std::vector<Mat> responses(channels);
         for (int c = 0; c < channels; c++) {
-            Mat system = Mat::zeros(equations + levels + 1, levels + count, KX_64F);
-            Mat right = Mat::zeros(system.rows, 1, KX_64F), solution;
-            int row = 0;
-            for (int i = 0; i < count; i++)
-                for (size_t j = 0; j < images.size(); j++, row++) {
-                    const int z = images[j].ptr(places[i].y)[places[i].x * channels + c];
-                    const float weight = weights_.at<float>(z);
-                    system.at<double>(row, z) = weight;
-                    system.at<double>(row, levels + i) = -weight;
-                    right.at<double>(row) = weight * math::log(exposures.times[j]);
-                }
-            system.at<double>(row++, levels / 2) = 1;
-            for (int z = 1; z < levels - 1; z++, row++) {
-                const float weight = lambda_ * weights_.at<float>(z);
-                system.at<double>(row, z - 1) = weight;
-                system.at<double>(row, z) = -2 * weight;
-                system.at<double>(row, z + 1) = weight;
-            }
-            solve(system, right, solution, DECOMP_SVD);
+            Mat solution;
+            if (places.size() < manyPlaces || !solveForCurve(exposures, places, c, solution))
+                solveForAll(exposures, places, c, solution);
             solution.rowRange(0, levels).convertTo(responses[c], KX_32F);
         }
         const Mat dst = createOutput(_dst, levels, 1, KX_32FC(channels), {});
@@ -75,6 +58,80 @@ public:
     void setRandom(bool value) override { random_ = value; }
 
 private:
+    static constexpr size_t manyPlaces = 200;
+
+    static int valueAt(const Mat& image, Point place, int channel) {
+        return image.ptr(place.y)[place.x * image.channels() + channel];
+    }
+
+    void solveForAll(const Exposures& exposures, const std::vector<Point>& places, int c, Mat& solution) const {
+        const std::vector<Mat>& images = exposures.images;
+        const int count = static_cast<int>(places.size()), equations = count * static_cast<int>(images.size());
+        Mat system = Mat::zeros(equations + levels + 1, levels + count, KX_64F);
+        Mat right = Mat::zeros(system.rows, 1, KX_64F);
+        int row = 0;
+        for (int i = 0; i < count; i++)
+            for (size_t j = 0; j < images.size(); j++, row++) {
+                const int z = valueAt(images[j], places[i], c);
+                const float weight = weights_.at<float>(z);
+                system.at<double>(row, z) = weight;
+                system.at<double>(row, levels + i) = -weight;
+                right.at<double>(row) = weight * math::log(exposures.times[j]);
+            }
+        addCurve(system, row);
+        solve(system, right, solution, DECOMP_SVD);
+    }
+
+    // The time for all unknowns grows with the cube of the places. But each radiance is in the equations of one place
+    // only: a reflection of these leaves it in the first, and the others tell about the curve alone. False if they
+    // don't determine it.
+    bool solveForCurve(const Exposures& exposures, const std::vector<Point>& places, int c, Mat& solution) const {
+        const std::vector<Mat>& images = exposures.images;
+        const int n = static_cast<int>(images.size()), equations = static_cast<int>(places.size()) * (n - 1);
+        if (equations == 0) return false;
+        Mat system = Mat::zeros(equations + levels, levels, KX_64F);
+        Mat right = Mat::zeros(system.rows, 1, KX_64F);
+        std::vector<double> weights(n), mirror(n);
+        int row = 0;
+        for (const Point place : places) {
+            double squares = 0;
+            for (int j = 0; j < n; j++) {
+                weights[j] = weights_.at<float>(valueAt(images[j], place, c));
+                squares += weights[j] * weights[j];
+            }
+            for (int j = 0; j < n; j++) mirror[j] = weights[j] / std::sqrt(squares);
+            mirror[0] += 1;
+            for (int i = 1; i < n; i++, row++)
+                for (int j = 0; j < n; j++) {
+                    const double share = weights[j] * ((i == j) - mirror[i] * mirror[j] / mirror[0]);
+                    system.at<double>(row, valueAt(images[j], place, c)) += share;
+                    right.at<double>(row) += share * math::log(exposures.times[j]);
+                }
+        }
+        addCurve(system, row);
+        // The squared system costs half of the digits, which come back as it is solved again for what is left.
+        Mat square, change;
+        mulTransposed(system, square, true);
+        solution = Mat::zeros(levels, 1, KX_64F);
+        for (int round = 0; round < 3; round++) {
+            const Mat left = right - system * solution;
+            if (!solve(square, system.t() * left, change, DECOMP_CHOLESKY)) return false;
+            solution += change;
+        }
+        return norm(change, NORM_INF) < 1e-10;
+    }
+
+    // The equations without a place, from `row` on.
+    void addCurve(Mat& system, int row) const {
+        system.at<double>(row++, levels / 2) = 1;
+        for (int z = 1; z < levels - 1; z++, row++) {
+            const float weight = lambda_ * weights_.at<float>(z);
+            system.at<double>(row, z - 1) = weight;
+            system.at<double>(row, z) = -2 * weight;
+            system.at<double>(row, z + 1) = weight;
+        }
+    }
+
     std::vector<Point> samplePlaces(Size size) const {
         std::vector<Point> places;
         places.reserve(samples_);
