@@ -22,6 +22,9 @@ public:
     }
 
     void operator()(const uchar** src, uchar* dst, int dststep, int dstcount, int width) override {
+        if constexpr (std::is_same_v<S, float> && std::is_same_v<D, float>)
+            for (; symmetric && ksize > 3 && dstcount >= 4; dstcount -= 4, src += 4, dst += 4 * ptrdiff_t(dststep))
+                writeFour(reinterpret_cast<const float* const*>(src) + ksize / 2, dst, dststep, width);
         for (; dstcount > 0; dstcount--, src++, dst += dststep) {
             const S* const* const rows = reinterpret_cast<const S* const*>(src);
             D* const d = reinterpret_cast<D*>(dst);
@@ -45,6 +48,31 @@ protected:
         writeSums<S>(dst, begin, end, cast, [&](auto& sums, ptrdiff_t i) KX_INLINED {
             addPaired(sums, rows, taps.data() + ksize / 2, delta, i);
         });
+    }
+
+    // Four symmetric sums of neighbouring rows at a time share what they load.
+    void writeFour(const float* const* rows, uchar* dst, ptrdiff_t step, ptrdiff_t width) const {
+        const float* const w = taps.data() + ksize / 2;
+        ptrdiff_t i = 0;
+        for (; i <= width - 8; i += 8) {
+            f32x8 above[4], below[4], sums[4];
+            unrolled<4>([&](auto r) {
+                above[r] = below[r] = load<f32x8>(rows[r] + i);
+                sums[r] = fma(splat<f32x8>(w[0]), above[r], splat<f32x8>(delta));
+            });
+            for (int j = 1; j <= ksize / 2; j++) {
+                unrolled<3>([&](auto r) {
+                    above[3 - r] = above[2 - r];
+                    below[r] = below[r + 1];
+                });
+                above[0] = load<f32x8>(rows[-j] + i);
+                below[3] = load<f32x8>(rows[3 + j] + i);
+                const f32x8 weight = splat<f32x8>(w[j]);
+                unrolled<4>([&](auto r) { sums[r] = fma(weight, below[r] + above[r], sums[r]); });
+            }
+            unrolled<4>([&](auto r) { store(reinterpret_cast<float*>(dst + r * step) + i, sums[r]); });
+        }
+        for (int r = 0; r < 4; r++) writePaired(rows + r, reinterpret_cast<D*>(dst + r * step), i, width);
     }
 
     // From the centre outwards.
