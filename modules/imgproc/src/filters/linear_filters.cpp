@@ -37,7 +37,8 @@ public:
     void operator()(const uchar** src, uchar* dst, int dststep, int dstcount, int width, int cn) override {
         const int count = static_cast<int>(places.size()), rowCount = dstcount + ksize.height - 1;
         const ptrdiff_t length = ptrdiff_t(width + ksize.width - 1) * cn;
-        std::vector<const K*> rows(rowCount), under(count);
+        rows.resize(rowCount);
+        under.resize(count);
         if constexpr (std::is_same_v<S, K>) {
             for (int y = 0; y < rowCount; y++) rows[y] = reinterpret_cast<const K*>(src[y]);
         } else {                                 // every value meets many weights: convert it once
@@ -68,6 +69,7 @@ private:
 
     std::vector<Point> places;  // of the weights that aren't zero
     std::vector<K> weights, converted;
+    std::vector<const K*> rows, under;  // kept, as there are few rows at a time
     const K delta;
 };
 
@@ -203,6 +205,8 @@ void preprocess2DKernel(const Mat& kernel, std::vector<Point>& coords, std::vect
     const size_t esz = kernel.elemSize();
     coords.clear();
     coeffs.clear();
+    coords.reserve(kernel.total());
+    coeffs.reserve(kernel.total() * esz);
     const auto isZero = [&](const uchar* p) {
         if (ktype == KX_32F) return *reinterpret_cast<const float*>(p) == 0;
         if (ktype == KX_64F) return *reinterpret_cast<const double*>(p) == 0;
@@ -229,8 +233,10 @@ void completeAverage(Mat& taps, const Mat& kernel) {
     int* const t = taps.ptr<int>();
     std::vector<int> order(n / 2);
     std::iota(order.begin(), order.end(), 0);
-    std::stable_sort(order.begin(), order.end(),
-                     [=](int a, int b) { return step * (weights[a] - t[a]) > step * (weights[b] - t[b]); });
+    std::sort(order.begin(), order.end(), [=](int a, int b) {
+        const double first = step * (weights[a] - t[a]), second = step * (weights[b] - t[b]);
+        return first != second ? first > second : a < b;
+    });
     if (lack % 2) t[n / 2] += step;
     for (int k = 0; k < std::abs(lack) / 2; k++)
         for (const int i : {order[k], n - 1 - order[k]}) t[i] += step;
