@@ -41,7 +41,7 @@ public:
         std::vector<Mat> responses(channels);
         for (int c = 0; c < channels; c++) {
             Mat solution;
-            if (places.size() < manyPlaces || !solveForCurve(exposures, places, c, solution))
+            if (samples_ < manySamples || !solveForCurve(exposures, places, c, solution))
                 solveForAll(exposures, places, c, solution);
             solution.rowRange(0, levels).convertTo(responses[c], KX_32F);
         }
@@ -58,7 +58,7 @@ public:
     void setRandom(bool value) override { random_ = value; }
 
 private:
-    static constexpr size_t manyPlaces = 200;
+    static constexpr int manySamples = 200;
 
     static int valueAt(const Mat& image, Point place, int channel) {
         return image.ptr(place.y)[place.x * image.channels() + channel];
