@@ -7,6 +7,13 @@
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/traits.hpp"
 
+// Stands before loops over a few elements. GCC leaves them as loops at -O2, and pixels go through memory.
+#ifdef __clang__
+#define KX_UNROLLED
+#else
+#define KX_UNROLLED _Pragma("GCC unroll 4")
+#endif
+
 namespace kx {
 
 template <class T, int m, int n>
@@ -49,6 +56,7 @@ public:
     template <class U>
     constexpr operator Matx<U, m, n>() const {
         Matx<U, m, n> r;
+        KX_UNROLLED
         for (int i = 0; i < channels; i++) r.val[i] = saturate_cast<U>(val[i]);
         return r;
     }
@@ -66,11 +74,13 @@ public:
     }
     constexpr T dot(const Matx& b) const {
         detail::Wide<T> s = 0;
+        KX_UNROLLED
         for (int i = 0; i < channels; i++) s = detail::plus(s, detail::product(val[i], b.val[i]));
         return saturate_cast<T>(s);
     }
     constexpr Matx mul(const Matx& b) const {  // element by element
         Matx r;
+        KX_UNROLLED
         for (int i = 0; i < channels; i++) r.val[i] = detail::times(val[i], b.val[i]);
         return r;
     }
@@ -129,6 +139,7 @@ namespace detail {
 template <class M, class N, class F>
 constexpr M eachElement(const M& a, const N& b, F f) {
     M r;
+    KX_UNROLLED
     for (int i = 0; i < M::channels; i++) r.val[i] = f(a.val[i], b.val[i]);
     return r;
 }
@@ -191,6 +202,7 @@ constexpr Matx<T, m, n> operator*(const Matx<T, m, l>& a, const Matx<T, l, n>& b
     for (int i = 0; i < m; i++)
         for (int j = 0; j < n; j++) {
             detail::Wide<T> s = 0;
+            KX_UNROLLED
             for (int k = 0; k < l; k++) s = detail::plus(s, detail::product(a(i, k), b(k, j)));
             r(i, j) = saturate_cast<T>(s);
         }
@@ -249,3 +261,5 @@ using Matx34d = Matx<double, 3, 4>;
 using Matx44d = Matx<double, 4, 4>;
 
 }  // namespace kx
+
+#undef KX_UNROLLED

@@ -87,15 +87,19 @@ namespace detail {
 template <class T>
 using Wide = std::conditional_t<std::is_integral_v<T>, int64, T>;
 
-// Arithmetic of numbers whose results are clamped, not wrapped.
+// Arithmetic of numbers whose results are clamped, not wrapped. An int holds the sums of smaller integers.
+template <class T>
+constexpr bool mayOverflow = std::is_integral_v<T> && sizeof(T) >= sizeof(int);
+
 template <class T>
 constexpr T clamped(bool overflows, T r, bool isNegative) {
     using Limits = std::numeric_limits<T>;
-    return !overflows ? r : isNegative ? Limits::min() : Limits::max();
+    if (__builtin_expect(overflows, false)) return isNegative ? Limits::min() : Limits::max();
+    return r;
 }
 template <class T>
 constexpr T plus(T a, T b) {
-    if constexpr (std::is_integral_v<T>) {
+    if constexpr (mayOverflow<T>) {
         T r = 0;
         const bool overflows = __builtin_add_overflow(a, b, &r);
         return clamped(overflows, r, b < 0);
@@ -105,7 +109,7 @@ constexpr T plus(T a, T b) {
 }
 template <class T>
 constexpr T minus(T a, T b) {
-    if constexpr (std::is_integral_v<T>) {
+    if constexpr (mayOverflow<T>) {
         T r = 0;
         const bool overflows = __builtin_sub_overflow(a, b, &r);
         return clamped(overflows, r, b > 0);
@@ -115,7 +119,7 @@ constexpr T minus(T a, T b) {
 }
 template <class T>
 constexpr T minus(T a) {
-    if constexpr (std::is_integral_v<T>)
+    if constexpr (mayOverflow<T>)
         return minus(T(0), a);
     else
         return saturate_cast<T>(-a);
@@ -123,7 +127,9 @@ constexpr T minus(T a) {
 // s may be a number of another type. Unless both are integers, they are taken in their common type.
 template <class T, class S>
 constexpr T times(T v, S s) {
-    if constexpr (std::is_integral_v<T> && std::is_integral_v<S>) {
+    if constexpr (std::is_integral_v<S> && std::is_integral_v<T> && sizeof(T) == 1) {
+        return saturate_cast<T>(v * saturate_cast<short>(s));  // larger factors than a short have the same results
+    } else if constexpr (std::is_integral_v<T> && std::is_integral_v<S>) {
         T r = 0;
         const bool overflows = __builtin_mul_overflow(v, s, &r);
         return clamped(overflows, r, (v < 0) != (s < 0));

@@ -24,6 +24,8 @@ TEST(Types, ConvertAndSaturate) {
               (Matx<uchar, 2, 2>(190, 255, 43, 58)));
     EXPECT_EQ(Point(INT_MAX, INT_MIN) + Point(1, -1), Point(INT_MAX, INT_MIN));
     EXPECT_EQ(Point(INT_MIN, 3) / -1, Point(INT_MAX, -3));
+    EXPECT_EQ((Vec<schar, 3>(-1, 1, 0) * 128), (Vec<schar, 3>(-128, 127, 0)));
+    EXPECT_EQ(Vec3b(0, 1, 2) * 3000000000u, Vec3b(0, 255, 255));
     EXPECT_EQ(Size(50000, 50000).area(), INT_MAX);
 }
 
