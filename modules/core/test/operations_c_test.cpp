@@ -9,37 +9,17 @@ using namespace kx::test;
 
 namespace {
 
-struct Arrays {
-    Mat a = noise({4, 5}, KX_8UC1), b = noise({4, 5}, KX_8UC1, 2), mask = noise({4, 5}, KX_8UC1, 3) & 1;
-    Mat x = Mat::ones(4, 5, KX_32F) * 3, y = Mat::ones(4, 5, KX_32F) * 4;
-};
-
 const KxScalar value = {{3, 4, 5, 6}};
 const Scalar scalar(3, 4, 5, 6);
 
-struct Pair {
-    const char* name;
-    int type;  // of the destination
-    void (*inC)(const Arrays&, KxArr* dst);
-    void (*twin)(const Arrays&, Mat& dst);
-};
-
-#define TWINS(type, c, twin)                                                                                    \
-    {                                                                                                           \
-#c, type,                                                                                                     \
-            [](const Arrays& m, KxArr* dst) {                                                                         \
-                [[maybe_unused]] KxMat a = headerOf(m.a), b = headerOf(m.b), mask = headerOf(m.mask), x = headerOf(m.x), \
-                                       y = headerOf(m.y);                                                             \
-                c;                                                                                                    \
-            },                                                                                                        \
-            []([[maybe_unused]] const Arrays& m, Mat& dst) { twin; } \
-    }
-
-const Pair pairs[] = {
+const Twins twins[] = {
     TWINS(KX_8U, kxNot(&a, dst), bitwise_not(m.a, dst)),
     TWINS(KX_8U, kxAnd(&a, &b, dst, &mask), bitwise_and(m.a, m.b, dst, m.mask)),
+    TWINS(KX_8U, kxAndS(&a, value, dst, &mask), bitwise_and(m.a, scalar, dst, m.mask)),
+    TWINS(KX_8U, kxOr(&a, &b, dst, &mask), bitwise_or(m.a, m.b, dst, m.mask)),
     TWINS(KX_8U, kxOrS(&a, value, dst, nullptr), bitwise_or(m.a, scalar, dst)),
     TWINS(KX_8U, kxXor(&a, &b, dst, nullptr), bitwise_xor(m.a, m.b, dst)),
+    TWINS(KX_8U, kxXorS(&a, value, dst, nullptr), bitwise_xor(m.a, scalar, dst)),
     TWINS(KX_16S, kxAdd(&a, &b, dst, nullptr), add(m.a, m.b, dst, noArray(), KX_16S)),
     TWINS(KX_16S, kxSub(&a, &b, dst, &mask), subtract(m.a, m.b, dst, m.mask, KX_16S)),
     TWINS(KX_16S, kxAddS(&a, value, dst, nullptr), add(m.a, scalar, dst, noArray(), KX_16S)),
@@ -51,6 +31,8 @@ const Pair pairs[] = {
     TWINS(KX_8U, kxAbsDiff(&a, &b, dst), absdiff(m.a, m.b, dst)),
     TWINS(KX_8U, kxAbsDiffS(&a, value, dst), absdiff(m.a, scalar, dst)),
     TWINS(KX_8U, kxMin(&a, &b, dst), min(m.a, m.b, dst)),
+    TWINS(KX_8U, kxMinS(&a, 99, dst), min(m.a, 99, dst)),
+    TWINS(KX_8U, kxMax(&a, &b, dst), max(m.a, m.b, dst)),
     TWINS(KX_8U, kxMaxS(&a, 99, dst), max(m.a, 99, dst)),
     TWINS(KX_8U, kxCmp(&a, &b, dst, 1), compare(m.a, m.b, dst, CMP_GT)),
     TWINS(KX_8U, kxCmpS(&a, 99, dst, 3), compare(m.a, 99, dst, CMP_LT)),
@@ -76,19 +58,19 @@ const Pair pairs[] = {
 }  // namespace
 
 TEST(OperationsFromC, GiveWhatTheirTwinsGive) {
-    const Arrays arrays;
+    const Sources sources;
     const ErrorHandler loud = redirectError([](int, const char*, const char*, const char*, int, void*) { return 0; });
-    for (const Pair& pair : pairs) {
+    for (const Twins& pair : twins) {
         Mat frame(6, 7, pair.type, Scalar(1)), dst = frame(Rect(1, 1, 5, 4)), expected = dst.clone();
         KxMat header = headerOf(dst), small = headerOf(frame(Rect(0, 0, 2, 3)));
-        pair.inC(arrays, &header);
-        pair.twin(arrays, expected);
+        pair.inC(sources, &header);
+        pair.twin(sources, expected);
         EXPECT_TRUE(same(dst, expected)) << pair.name;
         if (std::string(pair.name).find("kxSet") == 0) continue;
-        EXPECT_THROW(pair.inC(arrays, &small), Exception) << pair.name;
+        EXPECT_THROW(pair.inC(sources, &small), Exception) << pair.name;
 
         // A first source of one element may pass as a scalar. The result then has the size of the second one.
-        Arrays one;
+        Sources one;
         one.a = one.a(Rect(0, 0, 1, 1)).clone();
         one.mask = Mat();
         Mat cell(1, 1, pair.type);
@@ -127,6 +109,12 @@ TEST(OperationsFromC, ChannelsAndSelectedOnes) {
     const Mat chosen = planes[1](Rect(1, 1, 3, 4)).clone();
     EXPECT_EQ(kxSum(&image).val[0], sum(chosen)[0]);
     EXPECT_EQ(kxAvg(&image, nullptr).val[0], mean(chosen)[0]);
+    KxScalar average, deviation;
+    Scalar expectedAverage, expectedDeviation;
+    kxAvgSdv(&image, &average, &deviation, nullptr);
+    meanStdDev(chosen, expectedAverage, expectedDeviation);
+    EXPECT_EQ(average.val[0], expectedAverage[0]);
+    EXPECT_EQ(deviation.val[0], expectedDeviation[0]);
     EXPECT_EQ(kxCountNonZero(&image), countNonZero(chosen));
     EXPECT_EQ(kxNorm(&image, nullptr, NORM_L1, nullptr), norm(chosen, NORM_L1));
     double low = 0, expectedLow = 0;
@@ -212,6 +200,30 @@ TEST(OperationsFromC, OfOtherShapes) {
     kxLUT(&hb, &hl, &ht);
     LUT(bytes, table, expected);
     EXPECT_TRUE(same(replaced, expected));
+    Mat tiles(18, 27, KX_8U), turned(5, 9, KX_8U);
+    const Mat rows = bytes.colRange(2, 7);
+    KxMat hTiles = headerOf(tiles), hTurned = headerOf(turned), hRows = headerOf(rows);
+    kxRepeat(&hb, &hTiles);
+    EXPECT_TRUE(same(tiles, repeat(bytes, 2, 3)));
+    kxTranspose(&hRows, &hTurned);
+    EXPECT_TRUE(same(turned, rows.t()));
+    EXPECT_ERROR(-215, "src.rows == dst.cols && src.cols == dst.rows && src.type() == dst.type()",
+                 kxTranspose(&hRows, &hRows));
+    for (const int lowerToUpper : {0, 1}) {
+        Mat symmetric = bytes.clone();
+        expected = bytes.clone();
+        KxMat header = headerOf(symmetric);
+        kxCompleteSymm(&header, lowerToUpper);
+        completeSymm(expected, lowerToUpper != 0);
+        EXPECT_TRUE(same(symmetric, expected));
+    }
+
+    // The range counts only with flag 1; flag 2 keeps quiet.
+    EXPECT_EQ(kxCheckArr(&hu, 1 | 2, 1, 3), 0);
+    EXPECT_EQ(kxCheckArr(&hu, 1 | 2, 1, 4), 1);
+    EXPECT_EQ(kxCheckArr(&hu, 0, 1, 3), 1);
+    EXPECT_ERROR(-211, "the value at (2, 0)=[3] is out of range [1.000000, 3.000000)", kxCheckArr(&hu, 1, 1, 3));
+
     uint64 state = 7;
     RNG rng(7);
     kxRandArr(&state, &hn, 1, {{3, 3, 3, 3}}, {{2, 2, 2, 2}});

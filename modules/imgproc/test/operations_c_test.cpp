@@ -9,53 +9,28 @@ using namespace kx::test;
 
 namespace {
 
-const struct {
-    const char* name;
-    Size size;  // of the result
-    int type;
-    void (*inC)(const KxArr* src, KxArr* dst);
-    void (*twin)(const Mat& src, Mat& dst);
-} twins[] = {
-    {"kxAdaptiveThreshold",
-     {21, 18},
-     KX_8U,
-     [](const KxArr* src, KxArr* dst) { kxAdaptiveThreshold(src, dst, 200, 1, 0, 5, 3); },
-     [](const Mat& src, Mat& dst) { adaptiveThreshold(src, dst, 200, 1, THRESH_BINARY, 5, 3); }},
-    {"kxCornerMinEigenVal",
-     {21, 18},
-     KX_32F,
-     [](const KxArr* src, KxArr* dst) { kxCornerMinEigenVal(src, dst, 3, 5); },
-     [](const Mat& src, Mat& dst) { cornerMinEigenVal(src, dst, 3, 5, BORDER_REPLICATE); }},
-    {"kxPreCornerDetect",
-     {21, 18},
-     KX_32F,
-     [](const KxArr* src, KxArr* dst) { kxPreCornerDetect(src, dst, 5); },
-     [](const Mat& src, Mat& dst) { preCornerDetect(src, dst, 5, BORDER_REPLICATE); }},
-    {"kxPyrDown",
-     {11, 9},
-     KX_8U,
-     [](const KxArr* src, KxArr* dst) { kxPyrDown(src, dst, KX_GAUSSIAN_5x5); },
-     [](const Mat& src, Mat& dst) { pyrDown(src, dst); }},
-    {"kxCopyMakeBorder",
-     {30, 22},
-     KX_8U,
-     [](const KxArr* src, KxArr* dst) {
-         kxCopyMakeBorder(src, dst, {2, 1}, 0, {{7, 0, 0, 0}});
-     },
-     [](const Mat& src, Mat& dst) { copyMakeBorder(src, dst, 1, 3, 2, 7, BORDER_CONSTANT, Scalar(7)); }},
+const KxScalar value = {{7, 0, 0, 0}};
+
+const Twins twins[] = {
+    TWINS(KX_8U, kxAdaptiveThreshold(&a, dst, 200, 1, 0, 5, 3), adaptiveThreshold(m.a, dst, 200, 1, 0, 5, 3)),
+    TWINS(KX_32F, kxCornerMinEigenVal(&a, dst, 3, 5), cornerMinEigenVal(m.a, dst, 3, 5, BORDER_REPLICATE)),
+    TWINS(KX_32F, kxPreCornerDetect(&a, dst, 5), preCornerDetect(m.a, dst, 5, BORDER_REPLICATE)),
+    TWINS(KX_8U, kxPyrDown(&a, dst, KX_GAUSSIAN_5x5), pyrDown(m.a, dst)),
+    TWINS(KX_8U, kxCopyMakeBorder(&a, dst, {2, 1}, 0, value), copyMakeBorder(m.a, dst, 1, 3, 2, 7, 0, Scalar(7))),
 };
 
 }  // namespace
 
 TEST(ImagesFromC, GiveWhatTheirTwinsGive) {
-    const Mat src = noise({18, 21}, KX_8U);
-    const KxMat from = headerOf(src);
-    for (const auto& t : twins) {
-        Mat dst(t.size, t.type, Scalar(1)), expected;
+    const Sources sources{18, 21};
+    const KxMat from = headerOf(sources.a);
+    for (const Twins& pair : twins) {
+        Mat expected;
+        pair.twin(sources, expected);
+        Mat dst(expected.size(), pair.type, Scalar(1));
         KxMat to = headerOf(dst);
-        t.inC(&from, &to);
-        t.twin(src, expected);
-        EXPECT_TRUE(same(dst, expected)) << t.name;
+        pair.inC(sources, &to);
+        EXPECT_TRUE(same(dst, expected)) << pair.name;
     }
 
     const Mat points = Mat_<Vec2f>{{{1, 2}, {9, 3}, {12, 8}, {7, 11}, {2, 9}, {0, 5}}};
@@ -73,6 +48,6 @@ TEST(ImagesFromC, GiveWhatTheirTwinsGive) {
     kxSetHistBinRanges(hist, ranges, 0);
     KxArr* images[] = {const_cast<KxMat*>(&from)};
     kxCalcArrHist(images, hist, 0, nullptr);
-    EXPECT_EQ(kxGetReal1D(hist->bin_array, 1), countNonZero((src >= 50) & (src < 60)));
+    EXPECT_EQ(kxGetReal1D(hist->bin_array, 1), countNonZero((sources.a >= 50) & (sources.a < 60)));
     kxReleaseHist(&hist);
 }
