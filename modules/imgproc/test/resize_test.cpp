@@ -83,8 +83,9 @@ Mat resized(const Mat& src, Size size, int interpolation) {
 
 // Places between pixels are known to single precision, so even floats are off by a little.
 TEST(Resize, FollowsTheDefinition) {
-    const Size sizes[][2] = {{{37, 9}, {71, 23}}, {{100, 40}, {67, 27}}, {{70, 20}, {35, 10}}, {{99, 30}, {33, 10}},
-                             {{61, 13}, {12, 3}}, {{1, 5}, {40, 2}},     {{34, 8}, {50, 5}},   {{300, 7}, {33, 6}}};
+    const Size sizes[][2] = {{{37, 9}, {71, 23}},  {{100, 40}, {67, 27}}, {{70, 20}, {35, 10}},
+                             {{99, 30}, {33, 10}}, {{61, 13}, {12, 3}},   {{1, 5}, {40, 2}},
+                             {{34, 8}, {50, 5}},   {{300, 7}, {33, 6}},   {{235, 9}, {46, 3}}};
     for (const auto& [from, to] : sizes)
         for (int depth : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
             for (int cn = 1; cn <= 5; cn++)

@@ -94,7 +94,7 @@ public:
           columns_(columns),
           converted_(std::is_integral_v<T> ? size_t(r.from.width) * r.cn : 0),
           pitch_(std::is_same_v<Work, float> && r.cn <= 4 ? size_t(r.to.width) * r.cn : 0),
-          weights_(taps * pitch_) {
+          weights_(taps * pitch_ + 1) {  // of 3 channels, vectors take a value too many
         for (size_t i = 0; i < pitch_; i++)
             for (int k = 0; k < taps; k++) weights_[k * pitch_ + i] = columns.weights(static_cast<int>(i / r.cn))[k];
     }
