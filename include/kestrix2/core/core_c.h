@@ -35,7 +35,7 @@ KX_C_API int kxGuiBoxReport(int code, const char* function, const char* descript
 KX_C_API void* kxAlloc(size_t size);
 KX_C_API void kxFree_(void* block);
 
-/* The machine. */
+/* The machine. Features of the processor are 100, its vector unit, and 9, half precision. */
 KX_C_API int kxCheckHardwareSupport(int feature);
 KX_C_API int kxUseOptimized(int flag); /* returns the previous flag */
 KX_C_API int64 kxGetTickCount(void);
@@ -168,7 +168,8 @@ KX_C_API KxTermCriteria kxCheckTermCriteria(KxTermCriteria criteria, double defa
 /* ---- Operations on whole arrays ---- */
 
 /* Copying and filling. Where there is a mask, only what it selects is written; null selects everything. kxCopy takes
-   images with a selected channel, and sparse arrays. A null destination of kxFlip is the source. */
+   images with a selected channel, and sparse arrays. kxFlip reverses the rows for a `flipMode` of 0, the columns above
+   0, both below; a null destination is the source. */
 KX_C_API void kxCopy(const KxArr* src, KxArr* dst, const KxArr* mask);
 KX_C_API void kxSet(KxArr* arr, KxScalar value, const KxArr* mask);
 KX_C_API void kxSetZero(KxArr* arr);
@@ -182,7 +183,7 @@ KX_C_API void kxRandArr(uint64* rng, KxArr* arr, int distType, KxScalar param1, 
 KX_C_API void kxRandShuffle(KxArr* arr, uint64* rng, double iterationFactor);
 
 /* Channels and conversion. Any of the four one-channel arrays may be null, but not all. `fromTo` holds pairs of
-   channels. */
+   channels. kxNormalize scales to the norm `a`, with a `normType` of kxNorm, or with 32 to values from `a` to `b`. */
 KX_C_API void kxSplit(const KxArr* src, KxArr* dst0, KxArr* dst1, KxArr* dst2, KxArr* dst3);
 KX_C_API void kxMerge(const KxArr* src0, const KxArr* src1, const KxArr* src2, const KxArr* src3, KxArr* dst);
 KX_C_API void kxMixChannels(KxArr** src, int srcCount, KxArr** dst, int dstCount, const int* fromTo, int pairCount);
@@ -249,9 +250,14 @@ KX_C_API void kxMinMaxLoc(const KxArr* arr, double* minVal, double* maxVal, KxPo
                           const KxArr* mask);
 KX_C_API double kxNorm(const KxArr* arr1, const KxArr* arr2, int normType, const KxArr* mask);
 
-/* Matrices. kxReduce finds the dimension itself if `dim` is negative. `flags` of kxSort: 1 along columns, 16
-   descending; of kxKMeans2: 1 begins with the given labels, 2 with centres far apart; of kxGEMM: 1, 2 and 4 transpose
-   A, B and C. */
+/* Matrices. kxReduce makes one row (`dim` 0) or one column (1), or whichever the destination is (-1); `op` is
+   KX_REDUCE_SUM or one of its like. `flags` of kxSort: 1 along columns, 16 descending; of kxKMeans2, which does not use
+   `rng`: 1 begins with the given labels, 2 with centres far apart; of kxGEMM: 1, 2 and 4 transpose A, B and C.
+   kxMulTransposed multiplies the source by its transpose, the other way round if `order` is not 0.
+
+   `flags` of kxCalcCovarMatrix: KX_COVAR_NORMAL compares the features, not the vectors; KX_COVAR_USE_AVG takes `mean`
+   as given; KX_COVAR_SCALE divides by the number of vectors; KX_COVAR_ROWS or KX_COVAR_COLS if the first array holds
+   them all. */
 KX_C_API KxScalar kxTrace(const KxArr* mat);
 KX_C_API void kxTranspose(const KxArr* src, KxArr* dst);
 KX_C_API void kxCompleteSymm(KxArr* mat, int lowerToUpper);
@@ -297,7 +303,8 @@ KX_C_API void kxRestoreMemStoragePos(KxMemStorage* storage, KxMemStoragePos* pos
 KX_C_API void* kxMemStorageAlloc(KxMemStorage* storage, size_t size);
 
 /* Sequences. Elements are copied in and out through pointers that may be null. An index counts from the end if it is
-   negative. kxMakeSeqHeaderForArray lays a sequence over an array of the caller's. */
+   negative. `seqFlags` are those that KxSeq tells of. kxMakeSeqHeaderForArray lays a sequence over an array of the
+   caller's. */
 KX_C_API KxSeq* kxCreateSeq(int seqFlags, size_t headerSize, size_t elemSize, KxMemStorage* storage);
 KX_C_API KxSeq* kxMakeSeqHeaderForArray(int seqFlags, int headerSize, int elemSize, void* elements, int total,
                                         KxSeq* seq, KxSeqBlock* block);

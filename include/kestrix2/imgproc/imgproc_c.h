@@ -1,13 +1,14 @@
 /* The image functions for callers from C. What core_c.h says of its operations holds here too: destinations exist.
-   Borders repeat the outermost pixels. */
+   Borders repeat the outermost pixels; those of pyramids mirror the image. */
 #ifndef KESTRIX2_IMGPROC_IMGPROC_C_H
 #define KESTRIX2_IMGPROC_IMGPROC_C_H
 
 #include "kestrix2/core/types_c.h"
 #include "kestrix2/imgproc/color_codes.h"
 
-/* Filters. The derivatives along a bottom-up image have the sign that the eye expects. `borderType`: 0 the value, 1 the
-   outermost pixels. */
+/* Filters. The derivatives along a bottom-up image have the sign that the eye expects; an `aperture` of -1 is for
+   Scharr's. `borderType`: 0 the value, 1 the outermost pixels, 2 the image mirrored, 3 the image again, 4 mirrored
+   without its outermost pixels. */
 KX_C_API void kxFilter2D(const KxArr* src, KxArr* dst, const KxMat* kernel, KxPoint anchor);
 KX_C_API void kxSobel(const KxArr* src, KxArr* dst, int dx, int dy, int aperture);
 KX_C_API void kxLaplace(const KxArr* src, KxArr* dst, int aperture);
@@ -60,7 +61,8 @@ KX_C_API double kxThreshold(const KxArr* src, KxArr* dst, double threshold, doub
 KX_C_API void kxAdaptiveThreshold(const KxArr* src, KxArr* dst, double maxValue, int method, int type, int blockSize,
                                   double offset);
 
-/* Edges and corners. `eigImage` and `tempImage` are not used. `cornerCount` holds how many corners there is room for,
+/* Edges and corners. kxCanny takes the true length of the gradient if the highest bit of `aperture` is set, else the
+   sum of its parts. `eigImage` and `tempImage` are not used. `cornerCount` holds how many corners there is room for,
    and then how many there are; with 0 there must be room for all that are found. */
 KX_C_API void kxCanny(const KxArr* image, KxArr* edges, double threshold1, double threshold2, int aperture);
 KX_C_API void kxCornerMinEigenVal(const KxArr* image, KxArr* dst, int blockSize, int aperture);
@@ -77,7 +79,7 @@ KX_C_API void kxIntegral(const KxArr* image, KxArr* sum, KxArr* sqSum, KxArr* ti
 /* Histograms, of one image a dimension. `type`: 0 dense, 1 sparse. `ranges` holds, for each dimension, the lowest value
    and the one above the highest (uniform), or the edges of all bins. kxMakeHistHeaderForArray lays a histogram over
    bins of the caller's, who keeps them and the record: kxReleaseHist is for those of kxCreateHist and kxCopyHist.
-   `method` of kxCompareHist: 0 correlation, 1 chi-square, 2 intersection, 3 Bhattacharyya's distance, 4 symmetric
+   `method` of comparing: 0 correlation, 1 chi-square, 2 intersection, 3 Bhattacharyya's distance, 4 symmetric
    chi-square, 5 Kullback and Leibler's divergence. */
 KX_C_API KxHistogram* kxCreateHist(int dims, const int* sizes, int type, float** ranges, int uniform);
 KX_C_API KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* hist, float* data,
@@ -99,8 +101,8 @@ KX_C_API void kxCalcProbDensity(const KxHistogram* hist, const KxHistogram* mask
 KX_C_API void kxEqualizeHist(const KxArr* src, KxArr* dst);
 
 /* Regions. `maskSize`: 3, 5, or 0 for exact distances; `userMask` is not used, `labels` may be null. `component` may be
-   null. `labelType`: 0 a label a region, 1 a label a zero. `flags`: 4 or 8 neighbours, 0x10000 compares
-   with the seed, 0x20000 fills the mask alone; the value for the mask comes times 256. */
+   null. `labelType`: 0 a label a region, 1 a label a zero. `flags`: 4 or 8 neighbours, 0x10000 compares with the seed,
+   0x20000 fills the mask alone; the value for the mask comes times 256. */
 #define KX_DIST_L1 1
 #define KX_DIST_L2 2
 #define KX_DIST_C 3
@@ -132,7 +134,9 @@ KX_C_API KxScalar kxColorToScalar(double packedColor, int type);
 KX_C_API int kxEllipse2Poly(KxPoint center, KxSize axes, int angle, int arcStart, int arcEnd, KxPoint* points,
                             int delta); /* returns how many points; there must be room for them */
 
-/* Text, in a font that kxInitFont has filled. The size and the baseline may be null. */
+/* Text, in a font that kxInitFont has filled. `face`: 0 simplex, 1 plain and small, 2 duplex, 3 complex, 4 triplex, 5
+   complex and small, 6 and 7 handwriting; 16 added to 1, 3, 4 or 5 for italics. `shear` is not used. The size and the
+   baseline may be null. */
 KX_C_API void kxInitFont(KxFont* font, int face, double hscale, double vscale, double shear, int thickness,
                          int lineType);
 KX_C_API void kxPutText(KxArr* image, const char* text, KxPoint origin, const KxFont* font, KxScalar color);
@@ -144,9 +148,9 @@ KX_C_API int kxClipLine(KxSize size, KxPoint* pt1, KxPoint* pt2);
 KX_C_API int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, KxLineIterator* iterator,
                                 int connectivity, int leftToRight);
 
-/* Measures of points, in a sequence or a matrix. kxPointSeqFromMat lays a sequence over a matrix; `contour` has room
-   for a KxContour. kxArcLength takes a negative `isClosed` from the sequence. kxBoundingRect returns what a KxContour
-   remembers unless `update` is not 0. */
+/* Measures of points, in a sequence or a matrix. kxPointSeqFromMat lays a sequence over a matrix; `seqKind` is 0x1000
+   for a curve, 0x5000 for a closed one, and `contour` has room for a KxContour. kxArcLength takes a negative `isClosed`
+   from the sequence. kxBoundingRect returns what a KxContour remembers unless `update` is not 0. */
 KX_C_API KxSeq* kxPointSeqFromMat(int seqKind, const KxArr* mat, KxSeq* contour, KxSeqBlock* block);
 KX_C_API double kxArcLength(const KxArr* curve, KxSlice slice, int isClosed);
 KX_C_API double kxContourArea(const KxArr* contour, KxSlice slice, int oriented);
