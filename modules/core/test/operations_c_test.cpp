@@ -232,9 +232,6 @@ TEST(OperationsFromC, OfOtherShapes) {
     kxRandShuffle(&hf, &state, 1);
     randShuffle(other, 1, &rng);
     EXPECT_TRUE(same(shuffled, other));
-    setRNGSeed(5);
-    randn(drawn, 100, 1);
-    EXPECT_LT(std::abs(mean(drawn)[0] - 100), 1);
 
     const Mat samples = Mat_<float>{{0}, {1}, {10}, {11}, {2}, {12}};
     Mat labels(6, 1, KX_32S), centers(2, 1, KX_32F);

@@ -158,6 +158,17 @@ TEST(Rand, NormalNumbers) {
     }
 }
 
+TEST(Rand, OfTheThreadsOwnGenerator) {
+    RNG rng(5);
+    setRNGSeed(5);
+    for (const int distribution : {RNG::UNIFORM, RNG::NORMAL}) {
+        Mat m(9, 7, KX_32FC2), expected = m.clone();
+        rng.fill(expected, distribution, 10, 30);
+        (distribution == RNG::NORMAL ? randn : randu)(m, 10, 30);
+        EXPECT_EQ(0, norm(m, expected, NORM_INF));
+    }
+}
+
 TEST(Rand, FillChecksItsArguments) {
     Mat m(3, 3, KX_8UC3), empty, half(3, 3, KX_16F);
     RNG rng;
