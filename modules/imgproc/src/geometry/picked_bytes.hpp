@@ -6,7 +6,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -85,12 +84,8 @@ public:
     // Writes the first `n` of them.
     void copy(const uchar* row, uchar* dst, size_t n) const {
         const uchar* const rows[] = {row};
-        pick(rows, [=](size_t i, const simd::u8x32(&v)[1][1]) {
-            uchar* const to = dst + i * block;
-            if ((i + 1) * block <= n) return simd::store(to, v[0][0]);
-            const simd::u8x32 rest = v[0][0];
-            std::memcpy(to, &rest, n - i * block);
-        });
+        pick(rows,
+             [=](size_t i, const simd::u8x32(&v)[1][1]) { simd::store(dst + i * block, v[0][0], n - i * block); });
     }
 
 private:
