@@ -48,7 +48,9 @@ void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2);
 void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2);
 
 enum Caps { CapAtStart = 1, CapAtEnd = 2 };  // round ends of thick lines
-void drawStroke(const Canvas& canvas, Point2l p1, Point2l p2, int thickness, int lineType, int caps, int shift);
+// Takes references: vectors would wait for points that arrive in registers.
+void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, int thickness, int lineType, int caps,
+                int shift);
 void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
                   int shift);
 

@@ -126,10 +126,10 @@ void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled)
     }
 }
 
-void drawStroke(const Canvas& canvas, Point2l p1, Point2l p2, int thickness, int lineType, int caps, int shift) {
+void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, int thickness, int lineType, int caps,
+                int shift) {
     const int64 unit = int64(1) << (XY_SHIFT - shift);
-    p1 = {p1.x * unit, p1.y * unit};
-    p2 = {p2.x * unit, p2.y * unit};
+    const Point2l p1(from.x * unit, from.y * unit), p2(to.x * unit, to.y * unit);
     const auto nearest = [](Point2l p) {
         return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
     };
