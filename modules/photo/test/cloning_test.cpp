@@ -27,7 +27,7 @@ Vec2d gradientOf(const Mat& m, int y, int x, int c) {
     return Vec2d(v(y, x + 1 < m.cols ? x + 1 : x - 1) - v(y, x), v(y + 1 < m.rows ? y + 1 : y - 1, x) - v(y, x));
 }
 
-// The image with these gradients and the border of `image`, by elimination.
+// The image with these gradients and the border of `image`, by elimination. Changes below half a level are none.
 Mat integrated(const Mat& image, const Gradient& gradient) {
     Mat result = image.clone();
     const int w = image.cols - 2, h = image.rows - 2;
@@ -49,8 +49,11 @@ Mat integrated(const Mat& image, const Gradient& gradient) {
                 right.at<double>(i) = rhs;
             }
         solve(system, right, solution, DECOMP_LU);
-        for (int i = 0; i < w * h; i++)
-            result.at<Vec3b>(i / w + 1, i % w + 1)[c] = saturate_cast<uchar>(std::floor(solution.at<double>(i)));
+        for (int i = 0; i < w * h; i++) {
+            uchar& v = result.at<Vec3b>(i / w + 1, i % w + 1)[c];
+            const double solved = solution.at<double>(i);
+            if (std::abs(solved - v) >= 0.5) v = saturate_cast<uchar>(std::floor(solved + 1 / 256.));
+        }
     }
     return result;
 }
@@ -148,16 +151,41 @@ TEST(Cloning, IlluminationKeepsDetails) {
     EXPECT_GT(step(40), 40);
 }
 
-// All sizes of the solver; nothing changes, but that values may end just below an integer.
+// All sizes of the solver.
 TEST(Cloning, NothingChanged) {
     const Size sizes[] = {{2, 9}, {3, 3}, {3, 40}, {53, 4}, {90, 51}, {60, 100}, {700, 500}};
     for (const Size size : sizes) {
         const Mat src = softNoise(size.height, size.width, 4);
         Mat dst;
         colorChange(src, Mat(), dst);
-        EXPECT_LE(norm(src, dst, NORM_INF), 1) << size;
-        EXPECT_EQ(countNonZero(Mat(dst > src).reshape(1)), 0) << size;
+        EXPECT_TRUE(same(src, dst)) << size;
     }
+}
+
+TEST(Cloning, KeepsWhatIsFarFromASmallSpot) {
+    const Mat src = softNoise(300, 400, 5);
+    Mat mask = Mat::zeros(src.size(), KX_8U), far(src.size(), KX_8U, Scalar(255));
+    mask(Rect(0, 140, 20, 20)).setTo(255);
+    far(Rect(0, 50, 110, 200)).setTo(0);
+    const std::function<void(Mat&)> changes[] = {
+        [&](Mat& m) { colorChange(m, mask, m, 1.5f, 0.5f, 0.8f); },
+        [&](Mat& m) { illuminationChange(m, mask, m); },
+        [&](Mat& m) { textureFlattening(m, mask, m); },
+    };
+    for (const auto& change : changes) {
+        Mat m = src.clone();
+        change(m);
+        EXPECT_GT(norm(src, m, NORM_INF), 5);
+        EXPECT_EQ(norm(src, m, NORM_INF, far), 0);
+    }
+}
+
+TEST(Cloning, TakesALargeStainOffAPlainWall) {
+    const Mat wall(400, 450, KX_8UC3, Scalar(200, 120, 90));
+    Mat m = wall.clone();
+    m(Rect(50, 50, 350, 300)).setTo(Scalar(30, 250, 100));
+    seamlessClone(wall, m, Mat(), Point(225, 200), m);
+    EXPECT_TRUE(same(m, wall));
 }
 
 TEST(Cloning, SineTransform) {

@@ -208,17 +208,15 @@ void Cloning::poisson(const Mat& destination) {
 void Cloning::poissonSolver(const Mat& img, Mat& lapX, Mat& lapY, Mat& result) {
     KX_Assert(img.type() == KX_8UC1 && lapX.type() == KX_32FC1 && lapY.type() == KX_32FC1);
     KX_Assert(img.dims <= 2 && img.size == lapX.size && img.size == lapY.size);
-    // The pixels at the border are known: their part goes to the other side.
+    // Solved for the change, so that rounding can't spread over pixels that keep their differences.
     Mat& rhs = lapX;
     rhs += lapY;
     const int right = img.cols - 1, bottom = img.rows - 1;
-    for (int x = 1; x < right; x++) {
-        rhs.at<float>(1, x) -= img.at<uchar>(0, x);
-        rhs.at<float>(bottom - 1, x) -= img.at<uchar>(bottom, x);
-    }
     for (int y = 1; y < bottom; y++) {
-        rhs.at<float>(y, 1) -= img.at<uchar>(y, 0);
-        rhs.at<float>(y, right - 1) -= img.at<uchar>(y, right);
+        const uchar *const above = img.ptr(y - 1), *const own = img.ptr(y), *const below = img.ptr(y + 1);
+        float* const p = rhs.ptr<float>(y);
+        for (int x = 1; x < right; x++)
+            p[x] -= static_cast<float>(above[x] + below[x] + own[x - 1] + own[x + 1] - 4 * own[x]);
     }
     Mat inner = rhs(Rect(1, 1, right - 1, bottom - 1));
     solve(img, inner, result);
@@ -230,14 +228,15 @@ void Cloning::solve(const Mat& img, Mat& rhs, Mat& result) {
     KX_Assert(inner.empty() || (rhs.type() == KX_32FC1 && rhs.dims <= 2 && rhs.size() == inner));
     img.copyTo(result);
     if (inner.empty()) return;
-    if (!solver) solver = std::make_shared<PoissonSolver>(inner, inner.width <= inner.height ? eigenX : eigenY);
+    if (!solver) solver = std::make_shared<PoissonSolver>(inner);
     solver->solve(rhs);
     for (int y = 0; y < rhs.rows; y++) {
         const float* const from = rhs.ptr<float>(y);
         uchar* const to = result.ptr(y + 1) + 1;
         for (int x = 0; x < rhs.cols; x++) {
-            const float v = from[x] > 0 ? from[x] : 0;
-            to[x] = static_cast<uchar>(v < 255 ? v : 255);  // without rounding
+            // Changes spread ever fainter: they end at half a level. Whole numbers may come out just below themselves.
+            const float v = std::abs(from[x]) < 0.5f ? to[x] : to[x] + from[x] + 1 / 256.f;
+            to[x] = static_cast<uchar>(v > 0 ? std::min(v, 255.f) : 0);  // without rounding
         }
     }
 }

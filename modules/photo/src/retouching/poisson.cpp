@@ -64,7 +64,7 @@ void PoissonSolver::multiply(const Mat& a, const Factor& b, Mat c) {
         }
 }
 
-PoissonSolver::PoissonSolver(Size size, const std::vector<float>& eigenvalues)
+PoissonSolver::PoissonSolver(Size size)
     : length_(std::min(size.width, size.height)),
       evens_((length_ + 1) / 2),
       odds_(length_ / 2),
@@ -85,7 +85,8 @@ PoissonSolver::PoissonSolver(Size size, const std::vector<float>& eigenvalues)
     waves_.create(halves_.size(), KX_32F);
     pivots_.create(halves_.size(), KX_32F);
     std::vector<double> own(pivots_.cols, -4), pivot(pivots_.cols);
-    for (int k = 0; k < length_; k++) own[k % 2 * toEvens_.cols + k / 2] += eigenvalues[k];
+    // The sum of a value's neighbours in the row, as a multiple of it: in double, as for long waves it is nearly 2.
+    for (int k = 0; k < length_; k++) own[k % 2 * toEvens_.cols + k / 2] += 2 * math::cos(M_PI / half * (k + 1));
     for (int y = 0; y < rows; y++) {
         float* const p = pivots_.ptr<float>(y);
         for (int k = 0; k < pivots_.cols; k++) {

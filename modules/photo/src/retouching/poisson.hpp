@@ -10,9 +10,7 @@ namespace kx {
 // For all images of one size.
 class PoissonSolver {
 public:
-    // The eigenvalues are the sums of a value's two neighbours along the shorter side, as multiples of it, for each
-    // wave.
-    PoissonSolver(Size size, const std::vector<float>& eigenvalues);
+    explicit PoissonSolver(Size size);
 
     // Finds the values whose four neighbours exceed them by v on the whole, and puts them in the place of v. Outside
     // they are 0. For 32F with one channel.
