@@ -137,6 +137,8 @@ TEST(Resize, KnownPixels) {
         {Mat_<short>{{-2, -1}, {0, 0}}, Mat_<short>{{-1}}, INTER_AREA},
         {Mat_<uchar>{{0, 1, 1, 2}}, Mat_<uchar>{{0, 2}}, INTER_AREA},
         {Mat_<double>{{1, 1, 1}}, Mat_<double>{{3 * double(third)}}, INTER_AREA},
+        // Small parts of pixels count too.
+        {Mat(1, 2000, KX_16U, Scalar(30000)), Mat(1, 1999, KX_16U, Scalar(30000)), INTER_AREA},
         {Mat_<uchar>{{10, 20}}, Mat_<uchar>{{10, 10, 20, 20}}, INTER_AREA},
         {Mat_<uchar>{{10, 21}}, Mat_<uchar>{{10, 16, 21}}, INTER_AREA},
         {Mat_<float>{{1, 2, 3, 4, 5, 6, 7, 8, 9}}, Mat_<float>{{2, 5, 8}}, INTER_LANCZOS4},

@@ -233,7 +233,7 @@ public:
     };
 
     Cells(int from, int to, double step) : shares_(2 * size_t(from)), starts_(to + 1) {
-        constexpr double sliver = 0.001;  // is left out
+        constexpr double sliver = 1e-6;  // nothing but rounding
         int n = 0;
         for (int i = 0; i < to; i++) {
             starts_[i] = n;
