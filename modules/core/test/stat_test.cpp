@@ -79,6 +79,23 @@ TEST(Stat, SumsMeansAndDeviations) {
         });
 }
 
+TEST(Stat, DeviationsFarFromZero) {
+    const struct {
+        int type;
+        double far;
+    } cases[] = {{KX_16UC3, 65526}, {KX_32SC2, 2e9}, {KX_32FC1, 1e7}, {KX_64FC1, 1.7e9}, {KX_64FC3, -1e12}};
+    for (const auto& [type, far] : cases) {
+        Mat src(1, 5003, type, Scalar()), mask(1, 5003, KX_8U, Scalar(1)), deviation;
+        mask.colRange(0, 3) = Scalar();
+        for (int i = 3; i < src.cols; i++) src.col(i) = Scalar::all(far + i % 10);
+        meanStdDev(src, noArray(), deviation, mask);
+        for (int c = 0; c < src.channels(); c++)
+            EXPECT_NEAR(deviation.at<double>(c), std::sqrt(8.25), 1e-12) << typeToString(type);
+        meanStdDev(Mat(240, 320, type, Scalar::all(11.1)), noArray(), deviation);
+        EXPECT_EQ(deviation.at<double>(0), 0) << typeToString(type);
+    }
+}
+
 // Sums that depend on the order of the additions, which is the same on every processor.
 TEST(Stat, FloatingPointSumsAreReproducible) {
     Mat src(3, 1001, KX_64FC3);

@@ -125,6 +125,37 @@ int sumSqr(const uchar* src, const uchar* mask, double* sums, double* squares, i
 
 constexpr auto sumSqrTab = byDepth([]<class T>() -> SumSqrFunc { return sumSqr<T>; });
 
+// Adds up the differences of all pixels from the first one that takes part, and their squares.
+void addDifferences(const Mat& src, const Mat& mask, double* sums, double* squares) {
+    constexpr int most = 2048;  // values at a time
+    double values[most], first[most];
+    const int cn = src.channels();
+    const BinaryFunc widen = getConvertFunc(src.depth(), KX_64F);
+    bool isFound = false;
+    forRuns(
+        most / cn,
+        [&](auto p, int len) {
+            uchar* const bytes = reinterpret_cast<uchar*>(values);
+            widen(p[0], 0, nullptr, 0, bytes, 0, len * cn, 1, nullptr);
+            if (!isFound) {
+                int at = 0;
+                while (p[1] && at < len && !p[1][at]) at++;
+                if (at == len) return;
+                isFound = true;
+                for (int i = 0; i < most; i++) first[i] = values[at * cn + i % cn];
+            }
+            for (int i = 0; i < len * cn; i++) values[i] -= first[i];
+            sumSqr<double>(bytes, p[1], sums, squares, len, cn);
+        },
+        src, mask);
+}
+
+// Nothing is lost here of sums that are exact.
+double varianceOf(double sum, double squares, double count) {
+    const double squaredSum = sum * sum;
+    return (std::fma(squares, count, -squaredSum) - std::fma(sum, sum, -squaredSum)) / (count * count);
+}
+
 // Writes one value a channel into a row or a column; what room is left is filled with zeros.
 void writeChannels(const double* values, int cn, OutputArray _dst) {
     if (!_dst.needed()) return;
@@ -166,9 +197,21 @@ void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray
         INT_MAX, [&](auto p, int len) { count += func(p[0], p[1], sums, squares, len, cn); }, src, mask);
 
     const double scale = count ? 1.0 / count : 0;
+    std::vector<double> differences;
     for (int c = 0; c < cn; c++) {
-        sums[c] *= scale;
-        squares[c] = std::sqrt(std::max(squares[c] * scale - sums[c] * sums[c], 0.0));
+        const double mean = sums[c] * scale;
+        double variance = squares[c] * scale - mean * mean;
+        if (variance < 1e-6 * mean * mean) {  // most of its digits are lost
+            const bool isExact = src.depth() <= KX_32S && squares[c] < 0x1p53;
+            if (!isExact && differences.empty()) {
+                differences.resize(2 * cn);
+                addDifferences(src, mask, &differences[0], &differences[cn]);
+            }
+            variance = isExact ? varianceOf(sums[c], squares[c], count)
+                               : varianceOf(differences[c], differences[cn + c], count);
+        }
+        sums[c] = mean;
+        squares[c] = std::sqrt(std::max(variance, 0.0));
     }
     writeChannels(sums, cn, _mean);
     writeChannels(squares, cn, _sdv);
