@@ -265,6 +265,27 @@ TEST(ConvertScaleAbs, TakesTheAbsoluteValueBeforeItRounds) {
     EXPECT_ERROR(-215, "func != 0", convertScaleAbs(Mat(2, 2, KX_16F), dst));
 }
 
+// The lowest value becomes the lower bound, however far from 0 it lies, and rounding carries none beyond the bounds.
+TEST(Normalize, KeepsWithinItsBounds) {
+    for (int depth : {KX_16U, KX_32S, KX_32F, KX_64F})
+        for (int ddepth : {KX_32S, KX_32F, KX_64F, KX_16F})
+            for (double far : {3., 300., 3e4, 1e7, 1.7e9})
+                for (int n = 3; n < 40; n++) {
+                    if ((depth == KX_16U && far > 3e4) || (depth == KX_32F && far > 1e7)) continue;
+                    const double low = ddepth == KX_32S ? 0 : -1, high = ddepth == KX_32S ? 1e9 : 0;
+                    Mat src(1, n + 2, depth), dst, mask(1, n + 2, KX_8U, Scalar(1));
+                    for (int i = -1; i <= n; i++) write(depth, src.ptr(0, i + 1), i < 0 ? 0 : far + i);
+                    mask.at<uchar>(0) = 0;
+                    if (n % 2) normalize(src, dst, high, low, NORM_MINMAX, ddepth, mask);
+                    if (n % 2 == 0) normalize(src.colRange(1, n + 2).clone(), dst, low, high, NORM_MINMAX, ddepth);
+                    for (int i = 0; i <= n; i++) {
+                        const double v = read(ddepth, dst.ptr(0, dst.cols - 1 - n + i));
+                        EXPECT_NEAR(v, low + (high - low) * i / n, (high - low) * (ddepth == KX_16F ? 5e-4 : 1e-5));
+                        EXPECT_TRUE(v >= low && v <= high) << v << " of " << names[depth] << " as " << names[ddepth];
+                    }
+                }
+}
+
 TEST(Normalize, ToANormOrARange) {
     const Mat bytes = Mat_<uchar>{{10, 20, 30}}, sides = Mat_<float>{{3, 4}}, zeros(2, 2, KX_32F, Scalar(0));
     Mat dst;

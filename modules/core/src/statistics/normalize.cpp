@@ -1,37 +1,97 @@
 // Scaling an array to a norm or a range.
+#include <algorithm>
 #include <cfloat>
 
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/copying/convert.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {
 
+namespace {
+
+struct Bounds {
+    double low, high;
+};
+
+// Scales and shifts as `convertTo` does. What rounding carries beyond the bounds returns to them.
+template <class D>
+void scaleWithin(const Bounds& bounds, Mat src, OutputArray _dst, double scale, double shift) {
+    const int cn = src.channels(), depth = DataType<D>::depth;
+    const BinaryFunc convert = chooseScaleFunc(src.depth(), depth, scale, shift);
+    const D low = saturate_cast<D>(bounds.low), high = saturate_cast<D>(bounds.high);
+    const Mat dst = createOutput(_dst, src, KX_MAKETYPE(depth, cn), {&src});
+    double params[] = {scale, shift};
+    forRuns(
+        std::is_integral_v<D> ? INT_MAX : 4096 / cn,  // how halves are rounded depends on where a row ends
+        [&](auto p, int len) {
+            convert(p[0], 0, nullptr, 0, p[1], 0, len * cn, 1, params);
+            D* const values = reinterpret_cast<D*>(p[1]);
+            for (int i = 0; i < len * cn; i++) values[i] = std::clamp(values[i], low, high);
+        },
+        src, dst);
+}
+
+void scaleWithin(const Bounds& bounds, const Mat& src, OutputArray dst, int depth, double scale, double shift) {
+    if (depth == KX_32S) return scaleWithin<int>(bounds, src, dst, scale, shift);
+    if (depth == KX_64F) return scaleWithin<double>(bounds, src, dst, scale, shift);
+    if (depth == KX_32F) return scaleWithin<float>(bounds, src, dst, scale, shift);
+    Mat floats;
+    scaleWithin<float>(bounds, src, floats, scale, shift);
+    floats.convertTo(dst, depth);
+}
+
+}  // namespace
+
 void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta, int normType, int dtype,
                InputArray _mask) {
-    const Mat src = _src.getMat(), mask = _mask.getMat();
+    Mat src = _src.getMat();
+    const Mat mask = _mask.getMat();
     if (dtype < 0) dtype = _dst.fixedType() ? _dst.depth() : src.depth();
+    const int depth = KX_MAT_DEPTH(dtype);
     double scale = 0, shift = 0;
+    const Bounds to{std::min(alpha, beta), std::max(alpha, beta)};
+    bool isWithin = true;
     if (normType == NORM_INF || normType == NORM_L1 || normType == NORM_L2) {
         const double size = norm(src, normType, mask);
         if (size > DBL_EPSILON) scale = alpha / size;
     } else if (normType == NORM_MINMAX) {
         double low = 0, high = 0;
         minMaxIdx(src, &low, &high, nullptr, nullptr, mask);
-        const auto [first, last] = std::minmax(alpha, beta);
-        if (high - low > DBL_EPSILON) scale = (last - first) * (1 / (high - low));
-        shift = std::fma(-low, scale, first);
+        const double range = high - low;
+        if (range > DBL_EPSILON) scale = (to.high - to.low) * (1 / range);
+        if (scale != 0 && range < 0.01 * std::max(std::abs(low), std::abs(high))) {  // the shift would cost digits
+            Mat differences;
+            subtract(src, low, differences, noArray(), KX_64F);
+            src = differences;
+            low = 0;
+            high = range;
+        }
+        shift = std::fma(-low, scale, to.low);
         if (dtype == KX_32F && suitsFloats(src.depth(), dtype, scale, shift)) {
             scale = static_cast<float>(scale);
-            shift = static_cast<float>(first) - static_cast<float>(low * scale);
+            shift = static_cast<float>(to.low) - static_cast<float>(low * scale);
+        }
+        if (scale != 0 && depth >= KX_32S) {
+            Mat ends = Mat_<double>{{low, high}};
+            ends.convertTo(ends, src.depth());
+            ends.convertTo(ends, depth, scale, shift);
+            ends.convertTo(ends, KX_64F);
+            isWithin = ends.at<double>(0) >= to.low && ends.at<double>(1) <= to.high;
         }
     } else {
         KX_Error(Error::BadArgument, "Unknown/unsupported norm type");
     }
-    if (mask.empty()) return src.convertTo(_dst, dtype, scale, shift);
+    const auto convert = [&](OutputArray dst) {
+        isWithin ? src.convertTo(dst, dtype, scale, shift) : scaleWithin(to, src, dst, depth, scale, shift);
+    };
+    if (mask.empty()) return convert(_dst);
     Mat scaled;
-    src.convertTo(scaled, dtype, scale, shift);
+    convert(scaled);
     scaled.copyTo(_dst, mask);
 }
 
