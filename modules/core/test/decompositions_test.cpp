@@ -170,9 +170,12 @@ TEST(Decompositions, SingularValues) {
             }
     const Mat a = matrix(20, 20, KX_64F), values = SVD(a).w;
     for (double scale : {1e-100, 1e100}) EXPECT_TRUE(near(SVD(a * scale).w / scale, values, 1e-13));
-    // Vectors of zeros are completed.
-    const SVD zeros(Mat::zeros(3, 3, KX_64F));
-    EXPECT_TRUE(near(zeros.u.t() * zeros.u, Mat::eye(3, 3, KX_64F), 1e-14));
+    // Vectors of zeros are completed, also where the first attempt lies among the others.
+    const Mat cases[] = {Mat::zeros(3, 3, KX_64F), Mat_<double>{{2, -1, 2}, {2, -1, 2}, {-2, -1, 1}, {2, 0, -1}}};
+    for (const Mat& m : cases) {
+        const Mat u = SVD(m, SVD_FULL_VECTORS).u;
+        EXPECT_TRUE(near(u.t() * u, Mat::eye(m.rows, m.rows, KX_64F), 1e-14));
+    }
 }
 
 TEST(Decompositions, SymmetricEigenvalues) {

@@ -74,7 +74,8 @@ double completeRow(T* const* rows, int i, int m, double minval, T eps, RNG& rng)
     double length = 0;
     for (int attempt = 0; attempt < 100 && length <= minval; attempt++) {
         for (int k = 0; k < m; k++) row[k] = rng.next() & 256 ? val0 : -val0;
-        for (int pass = 0; pass < 2; pass++)
+        for (int pass = 0; pass < 2; pass++) {
+            T left = 1;  // of the row, which may lie among the others and shrink little by little
             for (int j = 0; j < i; j++) {
                 double d = 0;
                 for (int k = 0; k < m; k++) d += row[k] * rows[j][k];
@@ -83,9 +84,11 @@ double completeRow(T* const* rows, int i, int m, double minval, T eps, RNG& rng)
                     row[k] = static_cast<T>(row[k] - d * rows[j][k]);
                     asum += std::abs(row[k]);
                 }
-                const T scale = asum > eps * 100 ? 1 / asum : 0;
+                left *= asum;
+                const T scale = left > eps * 100 ? 1 / asum : 0;
                 for (int k = 0; k < m; k++) row[k] *= scale;
             }
+        }
         length = std::sqrt(dot(row, row, m));
     }
     return length;
