@@ -65,6 +65,8 @@ TEST(Kmeans, LabelsAndShapesOfEveryKind) {
     EXPECT_FLOAT_EQ(kmeans(points, 2, labels, rounds, 1, KMEANS_START_FROM_LABELS), 1);
     EXPECT_EQ(kmeans(points, 4, labels, rounds, 1), 0);
     EXPECT_FLOAT_EQ(kmeans(points, 1, labels, rounds, 0), 146);
+    for (int flags : {KMEANS_RANDOM_SEEDING, KMEANS_START_FROM_LABELS, KMEANS_PLUSPLUS_SEEDING})
+        EXPECT_EQ(kmeans(Mat(4, 0, KX_32F), 2, labels, rounds, 1, flags), 0);  // samples without columns
     setRNGSeed(3);
     const std::vector<float> strange = {1, 2, NAN, INFINITY, 3};
     EXPECT_EQ(kmeans(strange, 3, labels, TermCriteria(TermCriteria::EPS, 0, 1e200), 2), DBL_MAX);

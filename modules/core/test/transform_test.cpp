@@ -92,6 +92,13 @@ TEST(Transform, TakesMatricesOfAnyKind) {
     EXPECT_TRUE(same(dst, Mat_<uchar>{{255, 16}}));
     transform(Mat(), dst, Mat_<float>{{2}});
     EXPECT_TRUE(dst.empty());
+    for (int type : {KX_32FC2, KX_64FC2}) {  // small units
+        const Mat point(1, 1, type, Scalar(1, 2));
+        transform(point, dst, Mat_<double>{{0, -0x1p-60}, {0x1p-60, 0}});
+        EXPECT_TRUE(same(dst, Mat(1, 1, type, Scalar(-0x1p-59, 0x1p-60))));
+        transform(point, dst, Mat_<double>{{1, 0}, {0x1p-60, 0}});
+        EXPECT_TRUE(same(dst, Mat(1, 1, type, Scalar(1, 0x1p-60))));
+    }
 
     EXPECT_ERROR(-215, "scn == m.cols || scn + 1 == m.cols", transform(pixel, dst, Mat_<float>{{1, 2}}));
     EXPECT_ERROR(-215, "func != 0", transform(Mat(2, 2, KX_16FC2), dst, Mat(2, 2, KX_32F)));
@@ -103,6 +110,8 @@ TEST(PerspectiveTransform, DividesByTheLastRow) {
         Mat m, point, expected;
     } cases[] = {
         {Mat_<float>{{1, 0, 0}, {0, 1, 0}, {0, 0, 2}}, Mat_<Vec2d>{{Vec2d(1, 2)}}, Mat_<Vec2d>{{Vec2d(0.5, 1)}}},
+        {Mat_<double>{{1, 0, 0}, {0, 1, 0}, {0, 0, 2}} * 0x1p-60, Mat_<Vec2d>{{Vec2d(1, 2)}},
+         Mat_<Vec2d>{{Vec2d(0.5, 1)}}},
         {Mat_<double>{{1, 0, 0}, {0, 1, 0}, {0, 0, 1e-7}}, Mat_<Vec2d>{{Vec2d(-1, INFINITY)}}, Mat_<Vec2d>{{Vec2d()}}},
         {Mat_<int>{{1, 0, 0, 0}, {0, 1, 0, 1}, {0, 0, 1, 0}, {1, 0, 0, 0}}, Mat_<Vec3f>{{Vec3f(2, 5, 8)}},
          Mat_<Vec3f>{{Vec3f(1, 3, 4)}}},

@@ -161,7 +161,7 @@ void moveCenters(const Mat& data, int* labels, Mat& centers) {
     std::fill_n(counts.data(), K, 0);
     std::vector<Sum> sums(size_t(K) * dims);
     const auto join = [&](int k, int i, int sign) {
-        Sum* const sum = &sums[size_t(k) * dims];
+        Sum* const sum = sums.data() + size_t(k) * dims;
         const float* const v = data.ptr<float>(i);
         for (int j = 0; j < dims; j++) sum[j] += sign * v[j];
         counts[k] += sign;

@@ -233,12 +233,14 @@ void project(const uchar* src, uchar* dst, const uchar* matrix, int n, int scn, 
 
 // ---- Arrays ----
 
-// Whether no element beside the diagonal counts. (NaN doesn't.)
+// Whether no element beside the diagonal counts, which is nothing next to 1 and to that of its row. (NaN doesn't.)
 template <class W>
 bool isDiagonal(const Mat& m) {
-    for (int i = 0; i < m.rows; i++)
+    for (int i = 0; i < m.rows; i++) {
+        const W limit = std::numeric_limits<W>::epsilon() * std::min(W(1), std::abs(m.at<W>(i, i)));
         for (int j = 0; j < m.rows; j++)
-            if (i != j && std::abs(m.at<W>(i, j)) > std::numeric_limits<W>::epsilon()) return false;
+            if (i != j && std::abs(m.at<W>(i, j)) > limit) return false;
+    }
     return true;
 }
 
@@ -288,7 +290,12 @@ void perspectiveTransform(InputArray _src, OutputArray _dst, InputArray _m) {
     KX_Assert(scn + 1 == m.cols);
     KX_Assert(depth == KX_32F || depth == KX_64F);
     KX_Assert(m.channels() == 1 && 1 <= dcn && dcn <= KX_CN_MAX);
-    apply(depth == KX_32F ? project<float> : project<double>, src, _dst, Coefficients(m, scn, KX_64F), dcn);
+    Coefficients matrix(m, scn, KX_64F);
+    // A map has no scale of its own: what counts as dividing by next to nothing follows its largest element, up to 1.
+    double size = 0;
+    for (int i = 0; i < m.rows * m.cols; i++) size = std::max(size, std::abs(matrix.ptr<double>()[i]));
+    if (DBL_MIN <= size && size < 1) matrix *= std::ldexp(1, -std::ilogb(size));
+    apply(depth == KX_32F ? project<float> : project<double>, src, _dst, matrix, dcn);
 }
 
 }  // namespace kx
