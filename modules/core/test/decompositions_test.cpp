@@ -82,7 +82,7 @@ TEST(Decompositions, PseudoInverses) {
                     c.matrix.convertTo(m, type, scale);
                     c.inverse.convertTo(expected, type, isSymmetric ? 1 : 1. / 36);
                     const double condition = invert(m, x, method);
-                    EXPECT_NEAR(condition, scale < 1 ? 0 : c.condition, 1e-6);  // sizes below epsilon count as 0
+                    EXPECT_NEAR(condition, c.condition, 1e-6);
                     EXPECT_TRUE(near(x * scale, expected, tolerance(type)));
                     EXPECT_TRUE(solve(m, Mat::eye(m.size(), type), x, method));
                     EXPECT_TRUE(near(x * scale, expected, tolerance(type)));
@@ -109,6 +109,29 @@ TEST(Decompositions, LeastSquares) {
     Mat pseudo;
     EXPECT_NEAR(invert(Mat_<double>{{1, 2, 3}, {4, 5, 6}}, pseudo, DECOMP_SVD), 0.0813, 1e-4);
     EXPECT_TRUE(near(Mat_<double>{{1, 2, 3}, {4, 5, 6}} * pseudo, Mat::eye(2, 2, KX_64F), 1e-14));
+}
+
+// A parabola far from 0, and directions of very different sizes: the small ones count as much.
+TEST(Decompositions, SmallColumnsInSinglePrecision) {
+    Mat_<float> a(201, 3), b(201, 1), x, inverse;
+    for (int i = 0; i < a.rows; i++) {
+        const float t = 10.f * i, row[] = {1, t, t * t};
+        std::copy_n(row, 3, a[i]);
+        b(i, 0) = 3 + 0.5f * t + 0.001f * t * t;
+    }
+    const Mat expected = Mat_<float>{{3}, {0.5}, {0.001f}};
+    for (int method : {+DECOMP_SVD, DECOMP_SVD + 16, DECOMP_EIG + 16}) {
+        EXPECT_TRUE(solve(a, b, x, method));
+        EXPECT_TRUE(near(x, expected, 1e-4)) << method;
+    }
+    invert(a, inverse, DECOMP_SVD);
+    EXPECT_TRUE(near(inverse * b, expected, 1e-4));
+    invert(a.t(), inverse, DECOMP_SVD);
+    EXPECT_TRUE(near(inverse.t() * b, expected, 1e-4));
+    for (int method : {DECOMP_SVD, DECOMP_EIG}) {
+        EXPECT_EQ(invert(Mat_<float>{{1, 0}, {0, 0x1p-24}}, inverse, method), 0x1p-24);
+        EXPECT_TRUE(same(inverse, Mat_<float>{{1, 0}, {0, 0x1p24}}));
+    }
 }
 
 TEST(Decompositions, SingularAndNearlySo) {
@@ -180,16 +203,18 @@ TEST(Decompositions, SingularValues) {
 
 TEST(Decompositions, SymmetricEigenvalues) {
     for (int type : {KX_32F, KX_64F})
-        for (int n : {1, 2, 5, 30}) {
-            Mat a = matrix(n, n, type), values, vectors, alone;
-            a = a + a.t();
-            const Mat symmetric = a.clone();
-            if (n > 1) a.row(n - 1).colRange(0, n - 1) = Scalar(99);  // what lies below the diagonal doesn't count
-            EXPECT_TRUE(eigen(a, values, vectors));
-            EXPECT_TRUE(near(symmetric * vectors.t(), vectors.t() * Mat::diag(values), 20 * tolerance(type)));
-            eigen(a, alone);
-            EXPECT_TRUE(same(alone, values));
-        }
+        for (int n : {1, 2, 5, 30})
+            for (double unit : {1., 1e-3, 1e-20}) {
+                Mat a = matrix(n, n, type), values, vectors, alone;
+                a = a + a.t();
+                const Mat symmetric = a.clone();
+                if (n > 1) a.row(n - 1).colRange(0, n - 1) = Scalar(99);  // what lies below the diagonal doesn't count
+                EXPECT_TRUE(eigen(a * unit, values, vectors));
+                EXPECT_TRUE(near(symmetric * vectors.t(), vectors.t() * Mat::diag(values) / unit, 20 * tolerance(type)))
+                    << n << " " << unit;
+                eigen(a * unit, alone);
+                EXPECT_TRUE(same(alone, values));
+            }
     Mat values, vectors;
     eigen(Mat_<double>{{1, 0, 0}, {0, 3, 0}, {0, 0, 2}}, values, vectors);
     EXPECT_TRUE(same(values, Mat_<double>{{3}, {2}, {1}}));
@@ -218,9 +243,11 @@ TEST(Decompositions, EigenvaluesOfAnyMatrix) {
     }
     // A triangle shows its eigenvalues.
     const Mat a = Mat_<float>{{1, 2, 3, 4}, {0, 5, 6, 7}, {0, 0, 3, 1}, {0, 0, 0, 2}};
-    eigenNonSymmetric(a, values, vectors);
-    EXPECT_TRUE(near(values, Mat_<float>{{5}, {3}, {2}, {1}}, 1e-6));
-    EXPECT_TRUE(near(a * vectors.t(), vectors.t() * Mat::diag(values), 1e-5));
+    for (double unit : {1., 0x1p-60}) {
+        eigenNonSymmetric(a * unit, values, vectors);
+        EXPECT_TRUE(near(values / unit, Mat_<float>{{5}, {3}, {2}, {1}}, 1e-6));
+        EXPECT_TRUE(near(a * vectors.t(), vectors.t() * Mat::diag(values) / unit, 1e-5));
+    }
     eigenNonSymmetric(Mat_<double>{{0, -1}, {1, 0}}, values);
     EXPECT_TRUE(same(values, Mat::zeros(2, 1, KX_64F)));
     // The first shift is zero here, and again after every step.

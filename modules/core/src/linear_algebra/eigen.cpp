@@ -209,12 +209,12 @@ private:
 };
 
 template <class T, class Elements>
-void diagonalize(Elements elements, T* W, T* V, size_t vstride, int n) {
+void diagonalize(Elements elements, T* W, T* V, size_t vstride, int n, T limit) {
     for (int64 left = 30 * int64(n) * n; left > 0; left--) {
         const Pivot pivot = elements.largest();
         const auto [k, l] = pivot;
         const T p = elements.at(pivot);
-        if (std::abs(p) <= std::numeric_limits<T>::epsilon()) break;
+        if (std::abs(p) <= limit) break;
         const T y = (W[l] - W[k]) * T(0.5);
         T t = std::abs(y) + hypotenuse(p, y), s = hypotenuse(p, t);
         const T c = t / s;
@@ -246,19 +246,23 @@ bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buf
         V[i * vstep + i] = 1;
     }
     for (int i = 0; i < n; i++) W[i] = A[i * astep + i];
+    T largest = 0;
     for (int i = 0; i < n; i++) {
         const T* const row = A + i * astep;
+        for (int j = i; j < n; j++) largest = std::max(largest, std::abs(row[j]));
         if (std::none_of(row + i, row + n, [](T v) { return std::isnan(v); })) continue;
         // The search for the largest passes it over, but all results depend on it.
         std::fill_n(W, n, std::numeric_limits<T>::quiet_NaN());
         for (int k = 0; V && k < n; k++) std::fill_n(V + k * vstep, n, W[0]);
         return true;
     }
+    // What may stay beside the diagonal; for a small matrix that is a share of its largest element.
+    const T limit = std::numeric_limits<T>::epsilon() * (largest < T(0x1p-8) ? largest : 1);
     constexpr int few = 6;
     if (n > few)
-        diagonalize(FullRows<T>(A, astep, n), W, V, vstep, n);
+        diagonalize(FullRows<T>(A, astep, n), W, V, vstep, n, limit);
     else if (n > 1)
-        diagonalize(Triangle<T>(A, astep, n, buffer), W, V, vstep, n);
+        diagonalize(Triangle<T>(A, astep, n, buffer), W, V, vstep, n, limit);
 
     for (int k = 0; k < n - 1; k++) {
         const int m = static_cast<int>(std::max_element(W + k, W + n) - W);

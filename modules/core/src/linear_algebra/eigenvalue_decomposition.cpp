@@ -15,7 +15,6 @@ namespace kx {
 namespace {
 
 constexpr double eps = std::numeric_limits<double>::epsilon();
-constexpr double smallestNorm = std::numeric_limits<float>::epsilon();
 
 struct Complex {
     double re, im;
@@ -118,7 +117,7 @@ bool Schur::iterate() {
     double shift = 0;
     for (int last = n - 1, sweeps = 0; last >= 0;) {
         int l = last;
-        for (; l > 0 && norm >= smallestNorm; l--) {
+        for (; l > 0 && norm > 0; l--) {
             double s = std::abs(H[l - 1][l - 1]) + std::abs(H[l][l]);
             if (s == 0) s = norm;
             if (std::abs(H[l][l - 1]) < eps * s) break;
@@ -272,7 +271,7 @@ void Schur::sweep(int l, int last, double x, double y, double w, bool stuck) {
 
 // The vectors of the Schur form take its place, column by column, and are then turned back.
 void Schur::findVectors() {
-    if (norm < smallestNorm) return;
+    if (norm == 0) return;
     for (int last = n - 1; last >= 0; last--) {
         if (im[last] == 0) realVector(last);
         if (im[last] < 0) complexVector(last);

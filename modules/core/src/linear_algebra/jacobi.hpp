@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cmath>
+#include <limits>
 
 #include "kestrix2/core/defs.h"
 
@@ -41,8 +42,16 @@ struct Vectors {
     size_t next, along;
 };
 
+// Up to which size rounding may have made any of n values from 0.
+template <class T>
+double coarseLimit(int n, const T* w, size_t stride) {
+    double sum = 0;
+    for (int i = 0; i < n; i++) sum += std::abs(w[i * stride]);
+    return 2 * std::numeric_limits<T>::epsilon() * sum;
+}
+
 // x = sum of v[i] * (u[i] . b) / w[i]: the least-squares solution of a system, n x nb, or the pseudo-inverse for a null
-// b. Singular values that are small beside the sum of all are left out.
+// b. Values that rounding may have made from 0 are left out.
 template <class T>
 void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride,
                      const T* b, size_t bstride, int nb, T* x, size_t xstride);

@@ -161,7 +161,7 @@ void moveCenters(const Mat& data, int* labels, Mat& centers) {
     std::fill_n(counts.data(), K, 0);
     std::vector<Sum> sums(size_t(K) * dims);
     const auto join = [&](int k, int i, int sign) {
-        Sum* const sum = sums.data() + size_t(k) * dims;
+        Sum* const sum = &sums[size_t(k) * dims];
         const float* const v = data.ptr<float>(i);
         for (int j = 0; j < dims; j++) sum[j] += sign * v[j];
         counts[k] += sign;
@@ -216,6 +216,10 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
     const bool isRow = data0.rows == 1;
     const int N = isRow ? data0.cols : data0.rows, dims = (isRow ? 1 : data0.cols) * data0.channels();
     KX_Assert(N >= K);
+    if (dims == 0) {  // all alike, as if they were 0
+        _centers.release();
+        return kmeans(Mat::zeros(N, 1, KX_32F), K, _bestLabels, criteria, attempts, flags);
+    }
     const Mat data(N, dims, KX_32F, data0.data, isRow ? 0 : size_t(data0.step));
 
     std::vector<int> labels(N);

@@ -3,6 +3,7 @@
 // The columns of the matrix, held as rows, are rotated against each other until all are orthogonal. Their lengths are
 // the singular values, their directions the left vectors, and all rotations together the right ones.
 #include <limits>
+#include <vector>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"
@@ -233,21 +234,46 @@ void SVDecomp(InputArray src, OutputArray w, OutputArray u, OutputArray vt, int 
 
 // ---- Systems ----
 
+// Up to which size each of n singular values is nothing. In single precision that follows the columns of the matrix, or
+// its rows where there are fewer: rounding moves each by a share of its length, and values by what lies along their
+// vectors.
+template <class T>
+void findLimits(int n, const T* w, size_t wstride, const Vectors<T>& vectors, double* limits) {
+    const double coarse = coarseLimit(n, w, wstride);
+    std::fill_n(limits, n, coarse);
+    int clear = 0;
+    while (clear < n && std::abs(w[clear * wstride]) > coarse) clear++;
+    if (sizeof(T) == 8 || clear == n) return;
+
+    std::vector<double> lengths(n);
+    for (int i = 0; i < n; i++)
+        for (int j = 0; j < n; j++) {
+            const double part = double(w[i * wstride]) * vectors.at(i, j);
+            lengths[j] += part * part;
+        }
+    // More rotations round more.
+    const double share = std::max(2., std::sqrt(n) / 2) * std::numeric_limits<T>::epsilon();
+    for (int i = 0; i < n; i++) {
+        double along = 0;
+        for (int j = 0; j < n; j++) along += std::abs(vectors.at(i, j)) * std::sqrt(lengths[j]);
+        limits[i] = std::min(coarse, share * along);
+    }
+}
+
 template <class T>
 void backSubstKernel(int m, int n, const T* w, size_t wstride, const Vectors<T>& u, const T* v, size_t vstride,
                      const T* b, size_t bstride, int nb, T* x, size_t xstride) {
     const int nm = std::min(m, n);
     if (!b) nb = m;
-    double threshold = 0;
-    for (int i = 0; i < nm; i++) threshold += std::abs(w[i * wstride]);
-    threshold *= 2 * std::numeric_limits<T>::epsilon();
+    AutoBuffer<double, 64> limits(nm);
+    findLimits(nm, w, wstride, m < n ? u : Vectors<T>{v, vstride, 1}, limits.data());
     for (int j = 0; j < n; j++) std::fill_n(x + j * xstride, nb, T(0));
 
     AutoBuffer<double, 128> buffer(nb);
     double* const along = buffer.data();  // how far each right-hand side goes along a vector
     for (int i = 0; i < nm; i++) {
         double wi = w[i * wstride];
-        if (std::abs(wi) <= threshold) continue;
+        if (std::abs(wi) <= limits[i]) continue;
         wi = 1 / wi;
         if (b) {
             std::fill_n(along, nb, 0.0);

@@ -102,16 +102,22 @@ template <class T>
 double ratio(const Mat& w) {
     const auto [smallest, largest] =
         std::minmax_element(w.ptr<T>(), w.ptr<T>() + w.rows, [](T a, T b) { return std::abs(a) < std::abs(b); });
-    return std::abs(*largest) >= std::numeric_limits<T>::epsilon() ? std::abs(*smallest / *largest) : 0;
+    return std::abs(*largest) > 0 ? std::abs(*smallest / *largest) : 0;
 }
 
-// What brings a matrix to the size of 1, if it is so far from it that the squares of its elements leave the range of
-// numbers or that eigenvalues, which are exact to an absolute size, would lose half of their digits; else 1.
-double factorFor(const Mat& a, bool isSquared) {
-    const double size = norm(a, NORM_INF), used = isSquared ? size * size : size;
+// Whether some eigenvalues of 32F are so small that only singular values, which are more exact, tell them from 0.
+template <class T>
+bool areCoarse(const T* w, int n) {
+    const double limit = sizeof(T) == 4 ? coarseLimit(n, w, 1) : 0;
+    return std::any_of(w, w + n, [=](T value) { return value != 0 && std::abs(value) <= limit; });
+}
+
+// What brings a matrix to the size of 1, if the squares of its elements are too far from that for what follows; else 1.
+double factorFor(const Mat& a) {
+    const double size = norm(a, NORM_INF), square = size * size;
     const bool isFloat = a.depth() == KX_32F;
     const double least = std::sqrt(isFloat ? FLT_EPSILON : DBL_EPSILON);
-    if (!(size > 0 && size <= DBL_MAX) || (used >= least && !(isSquared && used > 0x1p90))) return 1;
+    if (!(size > 0 && size <= DBL_MAX) || (least <= square && square <= 0x1p90)) return 1;
     const int most = isFloat ? 126 : 1022;
     return std::ldexp(1, std::clamp(-std::ilogb(size), -most, most));
 }
@@ -144,10 +150,11 @@ double invert(InputArray _src, OutputArray _dst, int method) {
             SVD::compute(src, w, u, vt);
         } else {
             KX_Check(src.rows == src.cols, "m == n");
-            const double factor = factorFor(src, false);
-            if (factor != 1) src.convertTo(u, type, factor);
-            eigen(factor != 1 ? u : src, w, vt);
-            if (factor != 1) w.convertTo(w, type, 1 / factor);
+            eigen(src, w, vt);
+            if (type == KX_32F && areCoarse(w.ptr<float>(), n)) {
+                completeSymm(src = src.clone());
+                return invert(src, _dst, DECOMP_SVD);
+            }
             transpose(vt, u);
         }
         if (w.empty()) {
@@ -177,9 +184,9 @@ double invert(InputArray _src, OutputArray _dst, int method) {
 
 namespace {
 
-// By the vectors of the matrix, given transposed, or if it is symmetric by those of itself.
+// By the vectors of the matrix, given transposed, or if it is symmetric by those of itself, unless they are too coarse.
 template <class T>
-void solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
+bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
     const int n = a.rows, m = a.cols, nb = rhs.cols;
     const size_t next = a.step[0] / sizeof(T);
     AutoBuffer<T> v(size_t(n) * n + n);
@@ -188,12 +195,14 @@ void solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
     if (symmetric) {
         AutoBuffer<uchar> buffer(8 * size_t(n) + 3);
         JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n, buffer.data());
+        if (areCoarse(w, n)) return false;
     } else {
         JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n, smallestLength<T>, orthogonal<T>);
         left = {a.ptr<T>(), next, 1};
     }
     backSubstKernel<T>(m, n, w, 1, left, v.data(), n, rhs.ptr<T>(), rhs.step[0] / sizeof(T), nb, x.ptr<T>(),
                        x.step[0] / sizeof(T));
+    return true;
 }
 
 }  // namespace
@@ -227,7 +236,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
         return regular;
     }
 
-    const double factor = normal || method == DECOMP_EIG ? factorFor(src, normal) : 1;
+    const double factor = normal ? factorFor(src) : 1;
     if (factor != 1) {
         Mat scaled;
         src.convertTo(scaled, type, factor);
@@ -241,6 +250,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
             std::memcpy(to.data + y * to.step[0], from.ptr(y), from.cols * from.elemSize());
     };
     AutoBuffer<double> room;
+    const Mat given = rhs;
     Mat a;
     if (normal) {
         mulTransposed(src, a, true);
@@ -255,8 +265,10 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
         const bool symmetric = normal || method == DECOMP_EIG;
-        type == KX_32F ? solveByVectors<float>(a, rhs, x, symmetric) : solveByVectors<double>(a, rhs, x, symmetric);
-        return true;
+        const auto solveIt = type == KX_32F ? solveByVectors<float> : solveByVectors<double>;
+        if (solveIt(a, rhs, x, symmetric)) return true;
+        if (!normal) completeSymm(src = src.clone());
+        return solve(src, given, x, DECOMP_SVD);
     }
     // In place: the first rows of the right-hand side become the solution.
     Mat b = rhs.rows == n ? x : Mat(rhs.rows, nb, type);
