@@ -36,6 +36,7 @@ TEST(Lda, SeparatesClasses) {
         EXPECT_LT(4 * distance(i % 3), distance((i + 1) % 3));
     }
     EXPECT_EQ(lda.reconstruct(projected).size(), data.size());
+    EXPECT_TRUE(same(LDA(Mat(data * 0x1p-40), labels).eigenvectors(), lda.eigenvectors()));
 
     std::vector<Mat> list;
     for (int i = 0; i < data.rows; i++) list.push_back(data.row(i).reshape(0, 2));

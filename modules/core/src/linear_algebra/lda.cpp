@@ -1,6 +1,8 @@
 // Linear discriminant analysis: samples of one class shall lie close together, the classes far apart. The directions
 // are the eigenvectors of the scatter between classes over that within them.
 #include <algorithm>
+#include <cfloat>
+#include <cmath>
 #include <iostream>
 #include <vector>
 
@@ -9,6 +11,7 @@
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
+#include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/persistence.hpp"
 
 namespace kx {
@@ -106,6 +109,11 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
         mulTransposed(means.row(c), ofClass, true, mean);
         between += ofClass;
     }
+    // The unit of the samples cancels out, but pivots of the inversion must have a certain size.
+    const double size = norm(within, NORM_INF);
+    const double factor = DBL_MIN <= size && size < 1 ? std::ldexp(1, -std::ilogb(size)) : 1;
+    within *= factor;
+    between *= factor;
     invert(within, within);
     EigenvalueDecomposition found;
     found.compute(within * between);
