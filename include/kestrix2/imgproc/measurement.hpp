@@ -73,7 +73,8 @@ enum TemplateMatchModes {
 };
 
 // How well the template fits at each place where it lies within the image, as 32F. Both are 8U or 32F. A mask, with the
-// size and channels of the template, weighs its pixels; it goes with TM_SQDIFF and TM_CCORR_NORMED.
+// size and channels of the template, weighs its pixels; it goes with TM_SQDIFF and TM_CCORR_NORMED. Where the template
+// meets a pixel that is NaN or infinite, it fits worst.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 

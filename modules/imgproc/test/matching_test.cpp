@@ -69,24 +69,68 @@ TEST(Correlation, ContinuesImagesBeyondTheirOwnEnds) {
         }
 }
 
+// Detail counts in any unit and beside large values, and pixels without a value spoil only the windows that see them.
+TEST(MatchTemplate, UnitsLargeValuesAndGapsHideNothing) {
+    const Size size(6, 5);
+    const Point gaps[] = {{9, 4}, {3, 15}};
+    const struct { double step, offset; } data[] = {{0.01, 0}, {0.01, 3000}, {1e-12, 0}};
+    for (const auto& [step, offset] : data)
+        for (int method = TM_SQDIFF; method <= TM_CCOEFF_NORMED; method++) {
+            SCOPED_TRACE(testing::Message() << step << ' ' << offset << ' ' << method);
+            Mat image, result;
+            noise({20, 30}, KX_8UC3).convertTo(image, KX_32F, step, offset);
+            const Mat templ = image(Rect(Point(20, 10), size)).clone();
+            image.at<Vec3f>(gaps[0])[1] = NAN;
+            image.at<Vec3f>(gaps[1])[0] = -FLT_MAX;
+            matchTemplate(image, templ, result, method);
+            Mat expected = result.clone(), isClear(result.size(), KX_8U, Scalar(255));
+            for (int y = 0; y < result.rows; y++)
+                for (int x = 0; x < result.cols; x++) {
+                    const Rect window(Point(x, y), size);
+                    if (window.contains(gaps[0]) || window.contains(gaps[1]))
+                        isClear.at<uchar>(y, x) = 0;
+                    else
+                        expected.at<float>(y, x) = static_cast<float>(score(image(window), templ, method));
+                }
+            EXPECT_LE(norm(result, expected, NORM_INF), 1e-5 * norm(expected, NORM_INF, isClear));
+            if (method <= TM_SQDIFF_NORMED) result = -result;
+            double worst, best;
+            minMaxLoc(result, &worst, nullptr, nullptr, nullptr, isClear);
+            minMaxLoc(result, nullptr, &best, nullptr, nullptr, ~isClear);
+            EXPECT_LE(best, worst);
+        }
+}
+
 TEST(MatchTemplate, MaskWeighsPixels) {
-    Mat image, result;
-    noise({20, 24}, KX_8UC3).convertTo(image, KX_32F, 1 / 255.);
-    Mat templ = image(Rect(9, 6, 6, 5)).clone();
-    Mat mask = noise({5, 6}, KX_8UC3) & Scalar::all(1);
-    const Mat original = mask.clone();
-    Mat weights;
-    mask.convertTo(weights, KX_32F);
-    templ.at<Vec3f>(2, 2) += (Vec3f(1, 1, 1) - weights.at<Vec3f>(2, 2)) * 9.f;  // where the mask is 0
-    for (const int method : {TM_SQDIFF, TM_CCORR_NORMED}) {
-        matchTemplate(image, templ, result, method, mask);
-        EXPECT_TRUE(same(mask, original));
-        for (int y = 0; y < result.rows; y++)
-            for (int x = 0; x < result.cols; x++) {
-                const Mat window = image(Rect(x, y, 6, 5)).mul(weights);
-                ASSERT_NEAR(result.at<float>(y, x), score(window, templ.mul(weights), method), 1e-4) << x << ", " << y;
+    Mat image, templ, result, uneven;
+    const Mat mask = noise({5, 6}, KX_8UC3) & Scalar::all(1), original = mask.clone();
+    noise({5, 6}, KX_8UC3, 2).convertTo(uneven, KX_32F, 0.01);
+    uneven.setTo(0, mask == 0);
+    const Point gap(11, 8);
+    for (const double offset : {0., 3000.})
+        for (const Mat& m : {mask, uneven})
+            for (const int method : {TM_SQDIFF, TM_CCORR_NORMED}) {
+                noise({20, 24}, KX_8UC3).convertTo(image, KX_32F, 1 / 255., offset);
+                templ = image(Rect(9, 6, 6, 5)).clone();
+                Mat weights, exact;
+                m.convertTo(weights, KX_64F);
+                image.convertTo(exact, KX_64F);
+                const Mat expected = exact(Rect(9, 6, 6, 5)).mul(weights);
+                image.at<Vec3f>(gap)[1] = NAN;
+                templ.setTo(NAN, mask == 0);
+                matchTemplate(image, templ, result, method, m);
+                EXPECT_TRUE(same(mask, original));
+                for (int y = 0; y < result.rows; y++)
+                    for (int x = 0; x < result.cols; x++) {
+                        const float v = result.at<float>(y, x);
+                        const Point p = gap - Point(x, y);
+                        const Mat window = exact(Rect(x, y, 6, 5)).mul(weights);
+                        if (Rect(0, 0, 6, 5).contains(p) && weights.at<Vec3d>(p)[1] != 0)
+                            ASSERT_TRUE(method == TM_SQDIFF ? v > 90 : v == -1) << x << ", " << y;
+                        else
+                            ASSERT_NEAR(v, score(window, expected, method), 1e-4) << x << ", " << y;
+                    }
             }
-    }
     matchTemplate(image, templ, result, TM_CCORR_NORMED, Mat(templ.size(), KX_8UC3, Scalar()));
     EXPECT_EQ(countNonZero(result != 1), 0);
     EXPECT_ERROR(-213, "", matchTemplate(image, templ, result, TM_CCOEFF, mask));

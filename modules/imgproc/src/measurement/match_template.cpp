@@ -26,24 +26,22 @@ struct Statistics {
         variance = sumOfSquares(deviation);
         meanSquare = variance + sumOfSquares(mean);
     }
-    // Equal values may seem to vary, by as much as rounding does.
-    bool isFlat() const { return variance < std::max(DBL_EPSILON, 1e-12 * meanSquare); }
 
     double inverseArea, variance, meanSquare;
     Scalar mean;
 };
 
-// Turns rows of correlations into scores.
+// Turns rows of correlations into scores. `offset` has been taken off both images.
 class Scores {
 public:
-    Scores(const Mat& image, const Mat& templ_, const Statistics& statistics, int method_)
-        : templ(statistics), method(method_), size(templ_.size()), cn(image.channels()) {
+    Scores(const Mat& image, const Mat& templ_, const Statistics& statistics, const Scalar& offset_, int method_)
+        : templ(statistics), offset(offset_), method(method_), size(templ_.size()), cn(image.channels()) {
         if (method == TM_CCOEFF)
             integral(image, sums, KX_64F);
         else
             integral(image, sums, squareSums, KX_64F);
-        const bool centred = method >= TM_CCOEFF;
-        norm = std::sqrt(centred ? templ.variance : templ.meanSquare) / std::sqrt(templ.inverseArea);
+        const double square = templ.variance + (method >= TM_CCOEFF ? 0 : sumOfSquares(templ.mean + offset));
+        norm = std::sqrt(square) / std::sqrt(templ.inverseArea);
     }
 
     void finish(float* row, int y, int width) {
@@ -73,6 +71,11 @@ public:
                 const double v = squares[x] - 2 * num[x] + ofTemplate;
                 num[x] = v < 0 ? 0 : v;
             });
+        if (method == TM_SQDIFF_NORMED && offset != Scalar())
+            for (int c = 0; c < cn; c++)
+                forWindows(sums, y, c, width, [&, v = offset[c]](int x, double sum) {
+                    squares[x] += v * (2 * sum + v / templ.inverseArea);
+                });
         if (method % 2 == 1) {
             const double unknown = method == TM_SQDIFF_NORMED ? 1 : 0;
             forValues(0, width, [&](int x) {
@@ -106,6 +109,7 @@ private:
     }
 
     const Statistics& templ;
+    const Scalar offset;
     const int method;
     const Size size;  // of the template
     const int cn;
@@ -142,6 +146,40 @@ Mat asFloat(const Mat& m) {
     return result;
 }
 
+// Pixels that are no numbers, or whose squares are none: they would spread over all results.
+class Gaps {
+public:
+    // Puts 0 there.
+    Gaps(Mat& image, Mat& templ) : ofTempl(fill(templ)), ofImage(fill(image)) {
+        if (ofTempl.empty() && ofImage.empty()) return;
+        most = norm(image, NORM_INF) + norm(templ, NORM_INF);
+    }
+
+    // Where weighted pixels meet gaps, the template fits worse than anywhere else, yet not by so much that all others
+    // look alike.
+    void mark(const Mat& weights, int method, Mat& result) const {
+        if (ofTempl.empty() && ofImage.empty()) return;
+        const double worst =
+            method % 2 == 1 ? 1 : std::clamp<double>(norm(weights, NORM_L2SQR) * most * most, FLT_MIN, FLT_MAX);
+        Mat count(result.size(), KX_32F, Scalar(1));
+        if (ofTempl.empty()) correlateInside(asFloat(ofImage), asFloat(weights != 0), count);
+        result.setTo(method <= TM_SQDIFF_NORMED ? worst : -worst, count > 0.5);
+    }
+
+private:
+    static Mat fill(Mat& m) {
+        constexpr double limit = 0x1p63;
+        if (m.depth() != KX_32F || checkRange(m, true, nullptr, -limit, limit)) return Mat();
+        m = m.clone();
+        Mat values = m.reshape(1), gaps = ~Mat(abs(values) < limit);
+        values.setTo(0, gaps);
+        return gaps.reshape(m.channels());
+    }
+
+    const Mat ofTempl, ofImage;
+    double most = 0;  // the largest difference
+};
+
 void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Mat mask) {
     requireTemplate(image, templ, method, __func__);
     KX_Require(method == TM_SQDIFF || method == TM_CCORR_NORMED, Error::NotImplemented, "");
@@ -149,6 +187,7 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
     KX_Assert(mask.size == templ.size && mask.channels() == templ.channels());
     KX_Assert(mask.depth() == KX_8U || mask.depth() == KX_32F);
 
+    const bool isFloat = image.depth() == KX_32F;
     image = asFloat(image);
     templ = asFloat(templ);
     if (mask.depth() == KX_8U) {
@@ -156,29 +195,61 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
         compare(mask, 0, isSet, CMP_NE);
         mask = asFloat(isSet);
     }
-    const Mat squaredMask = mask.mul(mask), squaredImage = image.mul(image), maskedTempl = templ.mul(mask);
+    templ.setTo(0, mask == 0);
+    const Gaps gaps(image, templ);
+    const Mat squaredMask = mask.mul(mask);
+    if (isFloat && method == TM_SQDIFF) {
+        const Scalar weights = sum(squaredMask), values = sum(templ.mul(squaredMask));
+        Scalar mean;
+        for (int c = 0; c < 4; c++) mean[c] = weights[c] > 0 ? values[c] / weights[c] : 0;
+        const Mat centred = templ - mean;
+        if (norm(templ.mul(mask), NORM_L2SQR) > 1000 * norm(centred.mul(mask), NORM_L2SQR)) {
+            templ = centred;
+            image = Mat(image - mean);
+        }
+    }
+    const Mat squaredImage = image.mul(image), maskedTempl = templ.mul(mask);
     const Statistics statistics(maskedTempl);
     const double templSquares = statistics.meanSquare / statistics.inverseArea;
 
     Mat result = createResult(_result, image, templ, {&mask}), corr;
     if (method == TM_SQDIFF) {
         correlateInside(image, templ.mul(squaredMask), corr);
-        correlateInside(squaredImage, mask, result);
+        correlateInside(squaredImage, squaredMask, result);
         scaleAdd(corr, -2, result, result);
         add(result, Scalar(templSquares), result);
-    } else if (templSquares < DBL_EPSILON) {
+    } else if (templSquares == 0) {
         result = Scalar(1);
     } else {
         correlateInside(squaredImage, squaredMask, corr);
         // Black windows match nothing. Their squares are what the transforms have rounded, at most a quarter of this.
         const Mat isBlack = corr <= 4 * DBL_EPSILON * norm(squaredImage, NORM_L2) * norm(squaredMask, NORM_L2);
-        correlateInside(image, maskedTempl, result);
+        correlateInside(image, templ.mul(squaredMask), result);
         sqrt(corr, corr);
         divide(1, corr, corr);
         multiply(result, corr, result);
         result.convertTo(result, KX_32F, 1 / std::sqrt(templSquares));
         result.setTo(0, isBlack);
     }
+    gaps.mark(mask, method, result);
+}
+
+void matchWhole(Mat image, Mat templ, int method, Mat& result) {
+    if (method == TM_CCORR) return correlateInside(image, templ, result);
+    Statistics statistics(templ);
+    const double rounding = FLT_EPSILON * FLT_EPSILON * statistics.meanSquare;
+    Scalar offset;
+    if (image.depth() == KX_32F && method != TM_CCORR_NORMED && statistics.meanSquare > 1000 * statistics.variance) {
+        // Small differences between large values are lost in sums of their products.
+        offset = statistics.mean;
+        image = Mat(image - offset);
+        templ = Mat(templ - offset);
+        statistics = Statistics(templ);
+    }
+    if (method == TM_CCOEFF_NORMED && statistics.variance <= rounding) return void(result = Scalar(1));
+    correlateInside(image, templ, result);
+    Scores scores(image, templ, statistics, offset, method);
+    for (int y = 0; y < result.rows; y++) scores.finish(result.ptr<float>(y), y, result.cols);
 }
 
 }  // namespace
@@ -192,17 +263,12 @@ void matchTemplate(InputArray _image, InputArray _templ, OutputArray _result, in
                  "_img.size().height <= _templ.size().height && _img.size().width <= _templ.size().width");
         std::swap(image, templ);
     }
-    if (method == TM_CCORR) {
-        Mat result = createResult(_result, image, templ, {&image, &templ});
-        return correlateInside(image, templ, result);
-    }
-    KX_Assert(image.channels() <= 4);
-    const Statistics statistics(templ);
+    KX_Assert(method == TM_CCORR || image.channels() <= 4);
     Mat result = createResult(_result, image, templ, {&image, &templ});
-    if (method == TM_CCOEFF_NORMED && statistics.isFlat()) return void(result = Scalar(1));
-    correlateInside(image, templ, result);
-    Scores scores(image, templ, statistics, method);
-    for (int y = 0; y < result.rows; y++) scores.finish(result.ptr<float>(y), y, result.cols);
+    const Gaps gaps(image, templ);
+    matchWhole(image, templ, method, result);
+    const Mat ones(templ.rows, templ.cols * templ.channels(), KX_32F, Scalar(1));
+    gaps.mark(ones.reshape(templ.channels()), method, result);
 }
 
 }  // namespace kx
