@@ -194,17 +194,20 @@ TEST(Decompositions, SingularValues) {
     const Mat a = matrix(20, 20, KX_64F), values = SVD(a).w;
     for (double scale : {1e-100, 1e100}) EXPECT_TRUE(near(SVD(a * scale).w / scale, values, 1e-13));
     // Vectors of zeros are completed, also where the first attempt lies among the others.
-    const Mat cases[] = {Mat::zeros(3, 3, KX_64F), Mat_<double>{{2, -1, 2}, {2, -1, 2}, {-2, -1, 1}, {2, 0, -1}}};
+    // The last one leaves rows whose squares are hardly numbers.
+    const Mat cases[] = {Mat::zeros(3, 3, KX_64F), Mat_<double>{{2, -1, 2}, {2, -1, 2}, {-2, -1, 1}, {2, 0, -1}},
+                         Mat_<double>{{-2, -2, -1, 1}, {5, 6, 0, -4}, {5, 6, 0, -4}, {-5, -6, 0, 4}}};
     for (const Mat& m : cases) {
-        const Mat u = SVD(m, SVD_FULL_VECTORS).u;
-        EXPECT_TRUE(near(u.t() * u, Mat::eye(m.rows, m.rows, KX_64F), 1e-14));
+        const SVD svd(m, SVD_FULL_VECTORS);
+        EXPECT_TRUE(near(svd.u.t() * svd.u, Mat::eye(m.rows, m.rows, KX_64F), 1e-14));
+        EXPECT_TRUE(near(svd.vt * svd.vt.t(), Mat::eye(m.cols, m.cols, KX_64F), 1e-14));
     }
 }
 
 TEST(Decompositions, SymmetricEigenvalues) {
     for (int type : {KX_32F, KX_64F})
         for (int n : {1, 2, 5, 30})
-            for (double unit : {1., 1e-3, 1e-20}) {
+            for (double unit : {1., 1e-2, 1e-20}) {
                 Mat a = matrix(n, n, type), values, vectors, alone;
                 a = a + a.t();
                 const Mat symmetric = a.clone();

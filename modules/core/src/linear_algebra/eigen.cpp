@@ -256,8 +256,8 @@ bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buf
         for (int k = 0; V && k < n; k++) std::fill_n(V + k * vstep, n, W[0]);
         return true;
     }
-    // What may stay beside the diagonal; for a small matrix that is a share of its largest element.
-    const T limit = std::numeric_limits<T>::epsilon() * (largest < T(0x1p-8) ? largest : 1);
+    // What may stay beside the diagonal: a small matrix has small elements there.
+    const T limit = std::numeric_limits<T>::epsilon() * std::min(largest, T(1));
     constexpr int few = 6;
     if (n > few)
         diagonalize(FullRows<T>(A, astep, n), W, V, vstep, n, limit);

@@ -123,8 +123,10 @@ void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n
                 const double product = a * b;  // which may leave the range of doubles
                 if (std::abs(p) <= eps * (std::isnormal(product) ? std::sqrt(product) : std::sqrt(a) * std::sqrt(b)))
                     continue;
-                p *= 2;
-                const double beta = a - b, gamma = hypotenuse(p, beta);
+                // Squares of what rounding leaves of a row may have few digits: larger, they still give a rotation.
+                const double unit = a + b < 0x1p-900 ? 0x1p200 : 1;
+                p *= 2 * unit;
+                const double beta = (a - b) * unit, gamma = hypotenuse(p, beta);
                 T c, s;
                 if (beta < 0) {
                     s = static_cast<T>(std::sqrt((gamma - beta) * 0.5 / gamma));
