@@ -109,12 +109,14 @@ TEST(CalcCovarMatrix, SamplesOfEveryForm) {
 
 TEST(CalcCovarMatrix, ManySamples) {
     for (int depth : {KX_16U, KX_32F})
-        for (int flags : {KX_COVAR_ROWS, KX_COVAR_COLS}) {
-            const Size size = flags == KX_COVAR_ROWS ? Size(1, 1 << 18) : Size(1 << 20, 1);
-            Mat covar, mean;
-            calcCovarMatrix(Mat(size, depth, Scalar(30001)), covar, mean, KX_COVAR_NORMAL | flags);
-            EXPECT_TRUE(same(mean, Mat_<float>{{30001}}) && same(covar, Mat_<float>{{0}})) << mean << covar;
-        }
+        for (int flags : {KX_COVAR_ROWS, KX_COVAR_COLS})
+            for (int n : {200, 3000, 1 << 18}) {
+                const double value = depth == KX_32F ? 5e6 + 0.5 : 30001;
+                Mat covar, mean;
+                calcCovarMatrix(Mat(flags == KX_COVAR_ROWS ? Size(1, n) : Size(n, 1), depth, Scalar(value)), covar,
+                                mean, KX_COVAR_NORMAL | flags);
+                EXPECT_TRUE(same(mean, Mat(1, 1, KX_32F, value)) && same(covar, Mat_<float>{{0}})) << mean << covar;
+            }
 }
 
 TEST(Mahalanobis, IsADistance) {

@@ -75,6 +75,7 @@ TEST(Kmeans, LabelsAndShapesOfEveryKind) {
 TEST(Kmeans, ManyValues) {
     constexpr int n = 1 << 18;
     Mat labels, centers;
+    EXPECT_EQ(kmeans(Mat(3000, 1, KX_32F, Scalar(5e6 + 0.5)), 1, labels, rounds, 1), 0);
     for (int rows : {n, 2}) {  // samples or dimensions
         Mat data(rows, n / rows, KX_32F, Scalar(30001));
         EXPECT_EQ(kmeans(data, 1, labels, rounds, 1, KMEANS_PLUSPLUS_SEEDING, centers), 0);

@@ -24,8 +24,9 @@ T combine(const std::vector<T>& v, bool toRow, T (*op)(T, T)) {
     return op(even, odd);
 }
 
-template <class S, class D>
-void check(int op, D (*f)(D, D)) {
+// Values meet as T.
+template <class S, class D, class T = D>
+void check(int op, T (*f)(T, T)) {
     constexpr int sdepth = DataType<S>::type, ddepth = DataType<D>::type;
     for (int cn : {1, 3, 5})
         for (Size size : {Size(1, 1), Size(2, 1), Size(5, 9), Size(130, 7), Size(21, 300)}) {
@@ -39,10 +40,11 @@ void check(int op, D (*f)(D, D)) {
                 Mat result, expected(dim ? src.rows : 1, dim ? 1 : src.cols, KX_MAKETYPE(ddepth, cn));
                 for (int i = 0; i < (dim ? src.rows : src.cols); i++)
                     for (int c = 0; c < cn; c++) {
-                        std::vector<D> line(dim ? src.cols : src.rows);
+                        std::vector<T> line(dim ? src.cols : src.rows);
                         for (size_t k = 0; k < line.size(); k++)
-                            line[k] = static_cast<D>(dim ? src.ptr<S>(i)[k * cn + c] : src.ptr<S>(k)[i * cn + c]);
-                        (dim ? expected.ptr<D>(i)[c] : expected.ptr<D>(0)[i * cn + c]) = combine(line, !dim, f);
+                            line[k] = static_cast<T>(dim ? src.ptr<S>(i)[k * cn + c] : src.ptr<S>(k)[i * cn + c]);
+                        (dim ? expected.ptr<D>(i)[c] : expected.ptr<D>(0)[i * cn + c]) =
+                            static_cast<D>(combine(line, !dim, f));
                     }
                 reduce(src, result, dim, op, ddepth);
                 EXPECT_TRUE(same(result, expected));
@@ -68,8 +70,8 @@ D smallerOf(D a, D b) {
 TEST(Reduce, InTheStatedOrder) {
     check<uchar, int>(KX_REDUCE_SUM, sumOf);
     check<uchar, double>(KX_REDUCE_SUM, sumOf);
-    check<short, float>(KX_REDUCE_SUM, sumOf);
-    check<float, float>(KX_REDUCE_SUM, sumOf);
+    check<short, float, double>(KX_REDUCE_SUM, sumOf);
+    check<float, float, double>(KX_REDUCE_SUM, sumOf);
     check<float, double>(KX_REDUCE_SUM, sumOf);
     check<double, double>(KX_REDUCE_SUM, sumOf);
     check<uchar, uchar>(KX_REDUCE_MAX, largerOf);

@@ -2,7 +2,8 @@
 // centres come to rest.
 //
 // The draws, and the order in which single precision adds up, decide where centres come to lie: both are part of the
-// result. Distances are added up in groups of four terms, one sample a lane. Only sums of very many terms are doubles.
+// result. Distances are added up in groups of four terms, one sample a lane, and in doubles only if there are very
+// many.
 #include "core/src/linear_algebra/kmeans.hpp"
 
 #include <cfloat>
@@ -154,20 +155,19 @@ void seedAnywhere(const Mat& data, Mat& centers, RNG& rng) {
 
 // Moves the centres to the means of their samples. An empty cluster gets the sample of the largest one that lies
 // farthest from its centre.
-template <class Sum>
 void moveCenters(const Mat& data, int* labels, Mat& centers) {
     const int K = centers.rows, dims = data.cols;
     AutoBuffer<int, 64> counts(K);
     std::fill_n(counts.data(), K, 0);
-    std::vector<Sum> sums(size_t(K) * dims);
+    std::vector<double> sums(size_t(K) * dims);
     const auto join = [&](int k, int i, int sign) {
-        Sum* const sum = &sums[size_t(k) * dims];
+        double* const sum = &sums[size_t(k) * dims];
         const float* const v = data.ptr<float>(i);
         for (int j = 0; j < dims; j++) sum[j] += sign * v[j];
         counts[k] += sign;
     };
     const auto findMean = [&](int k, float* mean) {
-        const Sum factor = Sum(1) / counts[k];
+        const double factor = 1. / counts[k];
         for (int j = 0; j < dims; j++) mean[j] = static_cast<float>(sums[size_t(k) * dims + j] * factor);
     };
     for (int i = 0; i < data.rows; i++) join(labels[i], i, 1);
@@ -249,7 +249,7 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
         for (int iter = 0;; iter++) {
             swap(centers, before);
             if (iter > 0 || (attempt == 0 && startFromLabels))
-                (N > longestFloatSum ? moveCenters<double> : moveCenters<float>)(data, labels.data(), centers);
+                moveCenters(data, labels.data(), centers);
             else if (flags & KMEANS_PLUSPLUS_SEEDING)
                 seedApart(data, centers, rng);
             else

@@ -196,6 +196,16 @@ void addBytesToColumn(const Mat& src, const Mat& dst) {
     }
 }
 
+// Floats whose sums will be rounded to single precision, where their order doesn't show.
+void addFloatsToColumn(const Mat& src, const Mat& dst) {
+    const SumFunc add = getSumFunc(KX_32F);
+    for (int y = 0; y < src.rows; y++) {
+        uchar* const result = const_cast<uchar*>(dst.ptr(y));
+        std::memset(result, 0, dst.elemSize());
+        add(src.ptr(y), nullptr, result, src.cols, src.channels());
+    }
+}
+
 // ---- Choosing ----
 
 struct Reduction {
@@ -244,9 +254,11 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     int sumDepth = ddepth;
     if (average && sdepth <= KX_16S && ddepth <= KX_16S) sumDepth = KX_32S;
     if (average && sdepth == KX_8U && sumDepth == KX_32S && combined > INT_MAX / 255) sumDepth = KX_64F;
+    // Floats would lose what is small beside their sum.
     const bool adds = average || op == KX_REDUCE_SUM, isInFloats = sdepth >= KX_16U && sdepth <= KX_32F;
-    if (adds && isInFloats && ddepth == KX_32F && combined > longestFloatSum) sumDepth = KX_64F;
-    const Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
+    if (adds && isInFloats && ddepth == KX_32F) sumDepth = KX_64F;
+    Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
+    if (sdepth == KX_32F && sumDepth != ddepth && combined >= 256) kernel.toColumn = addFloatsToColumn;
     KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
     KX_Assert(combined > 0 || rows * cols == 0);
 

@@ -58,7 +58,7 @@ constexpr size_t sumLimit(int depth) {
     return depth <= KX_8S ? size_t(1) << 23 : depth <= KX_16S ? size_t(1) << 15 : size_t(INT_MAX);
 }
 
-// How many floats may be added up in single precision. More would lose what is small beside their sum.
+// How many products of floats may be added up in single precision. More would lose what is small beside their sum.
 constexpr int longestFloatSum = 1 << 14;
 
 // Adds an array of up to 4 channels to `total` and returns how many pixels took part.
