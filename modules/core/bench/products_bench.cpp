@@ -62,6 +62,8 @@ BENCH(covariance) {
     measure("mulTransposed 32F, 2000 x 64", copyOf(samples), [&] { mulTransposed(samples, dst, true); });
     measure("mulTransposed 32F, 64 x 2000", copyOf(samples),
             [&] { mulTransposed(samples.reshape(0, 64), dst, false); });
+    const Mat points(1000000, 3, KX_32F, Scalar(1));
+    measure("mulTransposed 32F, 1000000 x 3", copyOf(points), [&] { mulTransposed(points, dst, true); });
     measure("mulTransposed 64F, 1000 x 200", copyOf(large), [&] { mulTransposed(large, dst, true); });
     measure("gemm 64F, 200 x 1000 x 200", copyOf(large), [&] { gemm(large, large, 1, noArray(), 0, dst, GEMM_1_T); });
     const Mat a = noise(1, 64, KX_32F), b = noise(1, 64, KX_32F) * 2, inverse = noise(64, 64, KX_32F);

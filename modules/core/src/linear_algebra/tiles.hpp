@@ -148,12 +148,17 @@ template <class Tile, class T, class Finish>
 void multiplyLines(const MatrixLines& a, const MatrixLines& b, const std::vector<Terms>& order, Finish finish,
                    bool isUpper = false) {
     constexpr int rows = Tile::rows, cols = Tile::cols, parts = Tile::parts, tile = rows * cols * parts;
-    constexpr int strip = 1024 / cols * cols, block = 96;  // lines of b and of a that are packed together
+    constexpr int strip = 1024 / cols * cols;  // lines of b that are packed together
     int terms = 0, most = 0;
     for (const Terms& t : order) {
         terms += t.count;
         most = std::max(most, t.count);
     }
+    // All terms of b are packed at once, to serve one block of a after the other. Very many would leave the cache: then
+    // there is one block, and they come piece by piece.
+    const bool isLong = terms > 4096 && a.count <= strip;
+    const int block = isLong ? strip : 96;
+    if (isLong) terms = most;
     const size_t width = (std::min(b.count, strip) + cols - 1) / cols,
                  height = (std::min(a.count, block) + rows - 1) / rows;
     const size_t ofB = width * cols * parts * terms, ofA = height * rows * parts * most, ofSums = width * height * tile;
@@ -165,12 +170,18 @@ void multiplyLines(const MatrixLines& a, const MatrixLines& b, const std::vector
     for (int j0 = 0; j0 < b.count; j0 += strip) {
         const int j1 = std::min(j0 + strip, b.count);
         double* end = packedB;
-        for (const Terms& t : order)
+        const auto packB = [&](const Terms& t) {
             for (int j = j0; j < j1; j += cols) end = detail::packLines<T, cols, parts>(b, j, t, end);
+        };
+        if (!isLong) std::for_each(order.begin(), order.end(), packB);
         for (int i0 = 0; i0 < a.count; i0 += block) {
             const int i1 = std::min(i0 + block, a.count);
             const double* ofColumns = packedB;
             for (const Terms& t : order) {
+                if (isLong) {
+                    ofColumns = end = packedB;
+                    packB(t);
+                }
                 end = packedA;
                 for (int i = i0; i < i1; i += rows) end = detail::packLines<T, rows, parts>(a, i, t, end);
                 double* sum = sums;
