@@ -137,25 +137,12 @@ protected:
         if (this->ksize == 1 || !(std::is_same_v<S, float> ? treatedBlocks : treatsBlocks())) return 0;
         const float* const w = floatTaps.data() + this->ksize / 2;
         const ptrdiff_t end = width / 8 * 8;
-        writeSums<float>(dst, 0, end, TruncatingCast<D>(), [&](auto& sums, ptrdiff_t i) KX_INLINED {
-            this->addPaired(sums, rows, w, floatDelta, i);
-            if constexpr (std::is_same_v<S, float>) settle(sums, rows[0] + i);
-        });
+        writeSums<float>(dst, 0, end, TruncatingCast<D>(),
+                         [&](auto& sums, ptrdiff_t i) KX_INLINED { this->addPaired(sums, rows, w, floatDelta, i); });
         return end;
     }
 
 private:
-    // Where an average is that of the centre, as in a plain image, rounding may have left it a hair below the whole
-    // number that it stands for.
-    template <class V, int N>
-    KX_SIMD_INLINE static void settle(Sums<V, N>& sums, const float* centre) {
-        if constexpr (isVector<V>)  // blocks have no other ones
-            unrolled<N>([&](auto k) KX_INLINED {
-                const V v = sums.v[k], c = get<V>(centre + k * V::lanes), hair = all<V>(0x1p-19f);
-                sums.v[k] = select(abs(v - c) <= abs(c) * hair, v + v * hair, v);
-            });
-    }
-
     std::vector<float> floatTaps;
     const float floatDelta;
     const bool treatedBlocks = treatsBlocks();

@@ -5,7 +5,6 @@
 #include "core/src/numbers/elementary.hpp"
 #include "imgproc/src/filters/fixed_smoothing.hpp"
 #include "imgproc/src/filters/kernel.hpp"
-#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 
 namespace kx {
@@ -37,25 +36,10 @@ void fillKernel(Mat& kernel, double sigma) {
     for (int i = 0; i < n; i++) weights[i] = static_cast<T>(weights[i] * (1 / sum));
 }
 
-// The same in 256ths, which add up to 256. The many small weights of a wide kernel would lose most of it if they were
-// rounded one by one: there, what rounding takes from one is passed on towards the middle.
 FixedKernel fixedKernel(int n, double sigma) {
-    const Mat kernel = getGaussianKernel(n, sigma, KX_64F);
-    Mat_<int> taps;
-    kernel.convertTo(taps, KX_32S, 256);
-    if (std::abs(sum(taps)[0] - 256) <= 16) {
-        completeAverage(taps, kernel);
-    } else {
-        double rest = 0;
-        for (int i = 0; i < n / 2; i++) {
-            rest += kernel.at<double>(i) * 256;
-            taps(i) = taps(n - 1 - i) = static_cast<int>(rest);
-            rest -= taps(i);
-        }
-        taps(n / 2) = kxRound(kernel.at<double>(n / 2) * 256 + 2 * rest);
-    }
+    const Mat_<int> weights = averageInBytes(getGaussianKernel(n, sigma, KX_64F));
     FixedKernel result(n);
-    for (int i = 0; i < n; i++) result[i].raw = static_cast<uint16_t>(taps(i));
+    for (int i = 0; i < n; i++) result[i].raw = static_cast<uint16_t>(weights(i));
     return result;
 }
 

@@ -18,9 +18,10 @@ inline Point normalizeAnchor(Point anchor, Size ksize) {
 inline int tapCount(const Mat& kernel) { return kernel.rows + kernel.cols - 1; }
 inline Mat continuousKernel(const Mat& kernel) { return kernel.isContinuous() ? kernel : kernel.clone(); }
 
-// Of a mirrored average whose weights were rounded to 256ths one by one, `taps` may add up to a little more or less
-// than 256. Those nearest to their next step take it, in pairs, so that a plain image stays as it is.
-void completeAverage(Mat& taps, const Mat& kernel);
+// The weights of a mirrored average of bytes, in 256ths. They are rounded one by one if that leaves their sum within one
+// of 256 and their running sum within 5. Else, as in wide kernels, the running sum is rounded, from the ends to the
+// middle.
+Mat_<int> averageInBytes(const Mat& kernel);
 
 // The image whose pixels count: that of which `src` is a view, or `src` itself if the border type isolates it.
 struct WholeImage {

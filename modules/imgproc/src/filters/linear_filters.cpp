@@ -4,7 +4,6 @@
 // the same weight are added first. Some filters treat the beginning of a row, as far as blocks of 4 or 8 values reach,
 // otherwise than the rest: stored results depend on it. Sums of integers are exact, so their order is free.
 #include <algorithm>
-#include <numeric>
 
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/filters/column_filters.hpp"
@@ -224,22 +223,29 @@ void preprocess2DKernel(const Mat& kernel, std::vector<Point>& coords, std::vect
     coeffs.resize(esz);
 }
 
-void completeAverage(Mat& taps, const Mat& kernel) {
-    const int n = tapCount(taps), lack = 256 - static_cast<int>(sum(taps)[0]), step = lack < 0 ? -1 : 1;
-    if (lack == 0) return;
-    Mat exact;
+Mat_<int> averageInBytes(const Mat& kernel) {
+    Mat_<int> taps;
+    Mat_<double> exact;
+    kernel.convertTo(taps, KX_32S, 256);
     kernel.convertTo(exact, KX_64F, 256);
-    const double* const weights = exact.ptr<double>();
-    int* const t = taps.ptr<int>();
-    std::vector<int> order(n / 2);
-    std::iota(order.begin(), order.end(), 0);
-    std::sort(order.begin(), order.end(), [=](int a, int b) {
-        const double first = step * (weights[a] - t[a]), second = step * (weights[b] - t[b]);
-        return first != second ? first > second : a < b;
-    });
-    if (lack % 2) t[n / 2] += step;
-    for (int k = 0; k < std::abs(lack) / 2; k++)
-        for (const int i : {order[k], n - 1 - order[k]}) t[i] += step;
+    const int n = tapCount(taps), middle = n / 2;
+    int sum = 0;
+    double exactSum = 0, error = 0;
+    for (int i = 0; i < n; i++) {
+        exactSum += exact(i);
+        sum += taps(i);
+        error = std::max(error, std::abs(sum - exactSum));
+    }
+    if (std::abs(sum - 256) <= 1 && error < 5) return taps;
+    sum = 0;
+    exactSum = 0;
+    for (int i = 0; i < middle; i++) {
+        exactSum += exact(i);
+        taps(i) = taps(n - 1 - i) = kxRound(exactSum) - sum;
+        sum += taps(i);
+    }
+    taps(middle) = 256 - 2 * sum;
+    return taps;
 }
 
 Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArray _rowKernel, InputArray _columnKernel,
@@ -272,17 +278,17 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
     int bdepth = std::max({int(KX_32F), sdepth, ddepth}), bits = 0;
     constexpr int averaging = KERNEL_SYMMETRICAL | KERNEL_AVERAGING;
     if (sdepth == KX_8U && ddepth == KX_8U && rtype == averaging && ctype == averaging) {
-        Mat rowTaps = converted(rowKernel, KX_32S, 256), columnTaps = converted(columnKernel, KX_32S, 256);
-        if (std::abs(sum(rowTaps)[0] - 256) <= 4 && std::abs(sum(columnTaps)[0] - 256) <= 4) {
-            completeAverage(rowTaps, rowKernel);
-            completeAverage(columnTaps, columnKernel);
+        const auto isNearlyWhole = [&](const Mat& kernel) {
+            return std::abs(sum(converted(kernel, KX_32S, 256))[0] - 256) <= 4;
+        };
+        if (isNearlyWhole(rowKernel) && isNearlyWhole(columnKernel)) {
+            rowKernel = averageInBytes(rowKernel);
+            columnKernel = averageInBytes(columnKernel);
             if (delta == 0)
                 return engine(KX_16S,
-                              std::make_shared<RowFilter<uchar, ushort>>(converted(rowTaps, KX_16U), anchor.x, rtype,
+                              std::make_shared<RowFilter<uchar, ushort>>(converted(rowKernel, KX_16U), anchor.x, rtype,
                                                                          ByteAverageFilter::lowered),
-                              std::make_shared<ByteAverageFilter>(converted(columnTaps, KX_16S), anchor.y));
-            rowKernel = rowTaps;
-            columnKernel = columnTaps;
+                              std::make_shared<ByteAverageFilter>(converted(columnKernel, KX_16S), anchor.y));
             bdepth = KX_32S;
             bits = 16;
             delta *= 1 << bits;
