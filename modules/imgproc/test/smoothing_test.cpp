@@ -222,10 +222,12 @@ TEST(BoxFilter, ForgetsWhatHasLeftTheWindow) {
                     Mat image(30, 40, type), clean, dst;
                     RNG(1).fill(image, RNG::UNIFORM, 0, 1);
                     filter(image, clean, KX_64F, Size(size, size), Point(0, 0), true, BORDER_REPLICATE);
-                    image.reshape(1).col(20 * image.channels()).rowRange(9, 11) = value;
+                    const int cn = image.channels();
+                    image.reshape(1)(Rect(20 * cn, 9, 2 * cn, 2)) = value;
                     filter(image, dst, KX_64F, Size(size, size), Point(0, 0), true, BORDER_REPLICATE);
-                    const Rect windows(21 - size, 10 - size, size, size + 1);
-                    EXPECT_FALSE(std::abs(*dst.ptr<double>(10, 20)) < 1e9);
+                    const Rect windows(21 - size, 10 - size, size + 1, size + 1);
+                    const Mat touched = dst(windows).clone().reshape(1);  // also where one infinity has left, one not
+                    EXPECT_EQ(countNonZero(abs(touched) >= 1e9), std::isnan(value) ? 0 : int(touched.total()));
                     clean(windows).copyTo(dst(windows));
                     EXPECT_TRUE(checkRange(dst) && norm(dst, clean, NORM_INF) < 1e-4)
                         << typeToString(type) << ' ' << value << ' ' << size;

@@ -58,23 +58,27 @@ private:
 // What a running sum has seen since it was last made afresh.
 class SumHistory {
 public:
-    void enter(double value) { infinite_ += !std::isfinite(value); }
+    void enter(double value) { infiniteLike(value) += !std::isfinite(value); }
 
-    // Whether `sum`, which `value` has just left, must be made afresh.
-    bool leave(double value, double sum) {
+    // What `sum` is now that `value` has left it. Where that is lost, makeAfresh() adds up the others.
+    template <class F>
+    double leave(double value, double sum, F makeAfresh) {
         if (std::isfinite(value))
             largest_ = std::max(largest_, std::abs(value));
         else
-            infinite_--;
-        const bool isLost = !std::isfinite(sum) || (largest_ >= kHuge && std::abs(sum) < largest_ * 0x1p-29);
-        if (infinite_ > 0 || !isLost) return false;
+            infiniteLike(value)--;
+        if (above_ || below_ || nan_)
+            return nan_ || (above_ && below_) ? NAN : above_ ? INFINITY : -INFINITY;
+        if (std::isfinite(sum) && (largest_ < kHuge || std::abs(sum) >= largest_ * 0x1p-29)) return sum;
         largest_ = 0;
-        return true;
+        return makeAfresh();
     }
 
 private:
-    int infinite_ = 0;    // values in the sum
-    double largest_ = 0;  // that has left
+    int& infiniteLike(double value) { return value > 0 ? above_ : value < 0 ? below_ : nan_; }
+
+    int above_ = 0, below_ = 0, nan_ = 0;  // infinite values in the sum, and those that aren't numbers
+    double largest_ = 0;                   // that has left
 };
 
 // ---- Rows ----
@@ -133,8 +137,7 @@ void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, Add add) {
             for (int k = 0; k < ksize; k++) history.enter(add(c + k * cn, 0));
             for (int i = c; i < n - cn; i += cn) {
                 history.enter(add(i + enters, 0));
-                d[i + cn] = d[i] + change(i);
-                if (history.leave(add(i, 0), d[i + cn])) d[i + cn] = sumFrom(i + cn);
+                d[i + cn] = history.leave(add(i, 0), d[i] + change(i), [=] { return sumFrom(i + cn); });
             }
         }
     }
@@ -268,9 +271,11 @@ private:
     void forget(const uchar** rows) {
         for (size_t i = 0; i < sums_.size(); i++) {
             histories_[i].enter(at(rows, ksize - 1, i));
-            if (!histories_[i].leave(at(rows, 0, i), sums_[i])) continue;
-            sums_[i] = 0;
-            for (int y = 1; y < ksize; y++) sums_[i] = plus(sums_[i], at(rows, y, i));
+            sums_[i] = static_cast<T>(histories_[i].leave(at(rows, 0, i), sums_[i], [=, this] {
+                T sum = 0;
+                for (int y = 1; y < ksize; y++) sum = plus(sum, at(rows, y, i));
+                return sum;
+            }));
         }
     }
 
