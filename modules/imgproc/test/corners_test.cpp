@@ -90,6 +90,19 @@ TEST(CornerMeasures, RoundAsTheFiltersDo) {
                 }
 }
 
+TEST(CornerMeasures, ForgetValuesThatHaveLeftTheBlock) {
+    for (const double value : {double(NAN), double(INFINITY), 1e10})
+        for (const int blockSize : {3, 4}) {
+            Mat src = noise({40, 30}, KX_8U), clean, dst;
+            src.convertTo(src, KX_32F);
+            cornerMinEigenVal(src, clean, blockSize);
+            src.at<float>(9, 20) = static_cast<float>(value);
+            cornerMinEigenVal(src, dst, blockSize);
+            clean(Rect(17, 6, 7, 7)).copyTo(dst(Rect(17, 6, 7, 7)));
+            EXPECT_LE(norm(dst, clean, NORM_INF), norm(clean, NORM_INF) * 1e-6) << value << ' ' << blockSize;
+        }
+}
+
 TEST(CornerMeasures, SecondDerivativesBendAtCorners) {
     const Mat src = noise({17, 23}, KX_8U);
     Mat d[5], result;

@@ -67,8 +67,7 @@ public:
             largest_ = std::max(largest_, std::abs(value));
         else
             infiniteLike(value)--;
-        if (above_ || below_ || nan_)
-            return nan_ || (above_ && below_) ? NAN : above_ ? INFINITY : -INFINITY;
+        if (above_ || below_ || nan_) return nan_ || (above_ && below_) ? NAN : above_ ? INFINITY : -INFINITY;
         if (std::isfinite(sum) && (largest_ < kHuge || std::abs(sum) >= largest_ * 0x1p-29)) return sum;
         largest_ = 0;
         return makeAfresh();

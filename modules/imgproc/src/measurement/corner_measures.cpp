@@ -98,7 +98,9 @@ private:
 class ColumnSums {
 public:
     // `values` begin a pixel to the left and have rows of `step`, as the results have. Of the first two rows of an
-    // image the sums are not complete yet.
+    // image the sums are not complete yet. If a value that was huge or not finite has left its traces, all is done
+    // again with sums that are made afresh.
+    template <bool Afresh = false>
     void add(const double* values, int rows, int step, float* out) {
         using namespace simd;
         f64x4 sums[2], first[2], second[2];  // in registers
@@ -107,17 +109,25 @@ public:
             first[k] = load<f64x4>(first_ + 4 * k);
             second[k] = load<f64x4>(second_ + 4 * k);
         });
-        for (; rows > 0; rows--, values += step, out += step) {
+        for (int y = 0; y < rows; y++) {
             f64x4 complete[2];
             unrolled<2>([&](auto k) {
-                const double* const v = values + 4 * k;
+                const double* const v = values + y * step + 4 * k;
                 const f64x4 entering = load<f64x4>(v) + load<f64x4>(v + 1) + load<f64x4>(v + 2);
+                if (Afresh) sums[k] = first[k] + second[k];
                 complete[k] = sums[k] + entering;
                 sums[k] = complete[k] - first[k];
                 first[k] = second[k];
                 second[k] = entering;
             });
-            store(out, toFloat(complete[0], complete[1]));
+            store(out + y * step, toFloat(complete[0], complete[1]));
+        }
+        if (!Afresh) {
+            const auto isRight = [&](int k) {
+                const f64x4 sum = first[k] + second[k];
+                return abs(sums[k] - sum) <= max(splat<f64x4>(0x1p-13), abs(sum) * splat<f64x4>(0x1p-24));
+            };
+            if (any(~(isRight(0) & isRight(1)))) return add<true>(values, rows, step, out);
         }
         unrolled<2>([&](auto k) {
             store(sums_ + 4 * k, sums[k]);
