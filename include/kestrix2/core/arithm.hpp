@@ -1,9 +1,10 @@
 // Element-wise arithmetic, comparison and bit operations on whole arrays.
 //
-// Operands are two arrays of one size and channel count, or an array and a scalar: a number for all channels or one a
-// channel. The destination may be an operand. Integers saturate unless said otherwise; results that aren't whole are
-// rounded to the nearest integer. A mask (8-bit, one channel) leaves out the elements where it is 0: they keep their
-// values, or become 0 in a destination that had to be created. Half-precision arrays have to be converted first.
+// Operands are two arrays of one size and channel count, or an array and a scalar: a number for all channels, or a
+// `Scalar` with one for each, where `Scalar(2)` is 0 for all but the first. The destination may be an operand. Integers
+// saturate unless said otherwise; results that aren't whole are rounded to the nearest integer. A mask (8-bit, one
+// channel) leaves out the elements where it is 0: they keep their values, or become 0 in a destination that had to be
+// created. Half-precision arrays have to be converted first.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"
@@ -12,15 +13,16 @@ namespace kx {
 
 // `dtype` gives the depth of the result. It is needed for arrays of different types.
 //
-// Sums and differences of 32-bit integers wrap around.
+// Sums and differences of arrays of 32-bit integers wrap around, absolute ones too.
 KX_API void add(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray(), int dtype = -1);
 KX_API void subtract(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray(), int dtype = -1);
 KX_API void absdiff(InputArray src1, InputArray src2, OutputArray dst);
 
-// src1 * src2 * scale; src1 * scale / src2; scale / src2. Products of 32-bit integers wrap around if `scale` is 1.
+// src1 * src2 * scale; src1 * scale / src2; scale / src2. Products of two arrays of 32-bit integers wrap around if
+// `scale` is 1.
 //
-// x / 0 is 0 where both operands and the result are arrays of one integer type. Else it is infinity, or its nearest
-// integer, and 0 / 0 is NaN or 0.
+// x / 0 is 0 where both operands and the result are arrays of one integer type. Else, also with a scalar, it is
+// infinity, or its nearest integer, and 0 / 0 is NaN or 0.
 KX_API void multiply(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
 KX_API void divide(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
 KX_API void divide(double scale, InputArray src2, OutputArray dst, int dtype = -1);
@@ -29,7 +31,8 @@ KX_API void divide(double scale, InputArray src2, OutputArray dst, int dtype = -
 KX_API void addWeighted(InputArray src1, double alpha, InputArray src2, double beta, double gamma, OutputArray dst,
                         int dtype = -1);
 
-// The smaller and the larger of two values. For vectors write `kx::min`: without the namespace `std::min` takes the
+// The smaller and the larger of two values. Of an array of one pixel only the first value counts, for all channels and
+// for bits too: a colour is a `Scalar`. For vectors write `kx::min`: without the namespace `std::min` takes the
 // call.
 KX_API void min(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void min(const Mat& src1, const Mat& src2, Mat& dst);
@@ -46,8 +49,8 @@ KX_API void bitwise_not(InputArray src, OutputArray dst, InputArray mask = noArr
 
 enum CmpTypes { CMP_EQ = 0, CMP_GT = 1, CMP_GE = 2, CMP_LT = 3, CMP_LE = 4, CMP_NE = 5 };
 
-// 255 where the relation holds between two channel values, else 0. Of a scalar the first value counts, exactly: 5 < 5.5
-// holds for integers too.
+// 255 where the relation holds between two channel values, else 0; as `bool` it would still count as 255. Of a scalar
+// the first value counts, exactly: 5 < 5.5 holds for integers too.
 KX_API void compare(InputArray src1, InputArray src2, OutputArray dst, int cmpop);
 
 // 255 where lowerb <= src <= upperb in every channel, else 0. The bounds are two arrays like `src` or two scalars,

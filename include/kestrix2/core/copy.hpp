@@ -7,7 +7,7 @@
 
 namespace kx {
 
-// `Mat::copyTo` for any kind of argument.
+// `Mat::copyTo` for any kind of array.
 KX_API void copyTo(InputArray src, OutputArray dst, InputArray mask = noArray());
 
 // What lies outside an array: a constant, or the array continued. For the row abcd:
@@ -26,7 +26,7 @@ enum BorderTypes {
 KX_API int borderInterpolate(int p, int len, int borderType);
 
 // The array with a border around it. A view without the flag BORDER_ISOLATED takes what its parent has there first.
-// `dst` may hold `src` in its middle already; only the border is written then.
+// With the flag `dst` may hold `src` in its middle already; only the border is written then.
 KX_API void copyMakeBorder(InputArray src, OutputArray dst, int top, int bottom, int left, int right, int borderType,
                            const Scalar& value = Scalar());
 
@@ -36,7 +36,7 @@ KX_API void flip(InputArray src, OutputArray dst, int flipCode);
 enum RotateCodes { ROTATE_CLOCKWISE = 0, ROTATE_HALF_TURN = 1, ROTATE_COUNTERCLOCKWISE = 2 };
 KX_API void rotate(InputArray src, OutputArray dst, int rotateCode);  // another code does nothing
 
-// ny times the array down, nx times across.
+// ny times the array down, nx times across. Not in place.
 KX_API void repeat(InputArray src, int ny, int nx, OutputArray dst);
 KX_API Mat repeat(const Mat& src, int ny, int nx);
 

@@ -81,6 +81,7 @@ using ErrorHandler = int (*)(int code, const char* function, const char* descrip
 // Installs `handler` in place of the log (null restores the log) and returns the previous one. A handler observes an
 // error; it cannot stop the throw. With KESTRIX_DUMP_ERRORS=0 in the environment the log stays silent.
 KX_API ErrorHandler redirectError(ErrorHandler handler, void* userdata = nullptr, void** prevUserdata = nullptr);
+// Whether errors stop in the debugger before they are thrown. Returns the previous setting.
 KX_API bool setBreakOnError(bool flag);
 
 // printf-style formatting into a string of exactly the formatted length.
@@ -101,8 +102,9 @@ namespace detail {
 
 #define KX_Error(code, message) ::kx::detail::fail(code, message, __func__, __FILE__, __LINE__)
 
-// Raises `code` with `message` unless the condition holds. The second form names another function than that in which the
-// check stands. Callers may compare these names, so they are part of the interface even where no such function exists.
+// Raises `code` with `message` unless the condition holds. The second form names another function than that in which
+// the check stands. Callers may compare these names, so they are part of the interface even where no such function
+// exists.
 #define KX_Require(expr, code, message) KX_RequireIn(__func__, expr, code, message)
 #define KX_RequireIn(function, expr, code, message)                                                        \
     do {                                                                                                   \

@@ -35,7 +35,8 @@ KX_API double determinant(InputArray mtx);
 KX_API double invert(InputArray src, OutputArray dst, int method = DECOMP_LU);
 
 // Finds x with a * x = b; each column of b is a system of its own. With more rows than columns the least squares, by
-// DECOMP_QR, DECOMP_SVD or any method with DECOMP_NORMAL. False if the system is singular.
+// DECOMP_QR, DECOMP_SVD or any method with DECOMP_NORMAL. False if the system is singular, which LU, Cholesky and QR
+// also say of a 32F matrix with values around 1e-7.
 KX_API bool solve(InputArray a, InputArray b, OutputArray x, int method = DECOMP_LU);
 
 // In place, on rows of `astep` bytes: decomposes the m x m matrix A and solves for the n columns of b, which may be
@@ -96,7 +97,7 @@ enum KmeansFlags {
 
 // Sorts samples of 32F, the rows of `data`, into K clusters. `bestLabels` gives the cluster of each, as 32S, `centers`
 // has a row a cluster. The best of several attempts counts; its sum of squared distances is returned. The draws come
-// from `theRNG`.
+// from `theRNG`. With NaN among the samples there is no result.
 KX_API double kmeans(InputArray data, int K, InputOutputArray bestLabels, TermCriteria criteria, int attempts,
                      int flags = KMEANS_PLUSPLUS_SEEDING, OutputArray centers = noArray());
 

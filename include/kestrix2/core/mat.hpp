@@ -280,8 +280,8 @@ public:
     Mat diag(int d = 0) const;      // the d-th diagonal as a column: d > 0 above the main one, d < 0 below
     static Mat diag(const Mat& d);  // a new square array with the vector `d` on its diagonal
 
-    void locateROI(Size& wholeSize, Point& ofs) const;  // where a view lies in its parent
-    Mat& adjustROI(int dtop, int dbottom, int dleft, int dright);
+    void locateROI(Size& wholeSize, Point& ofs) const;             // where a view lies in its parent
+    Mat& adjustROI(int dtop, int dbottom, int dleft, int dright);  // moves a view's edges outwards, up to the parent's
 
     // The same elements with `cn` channels (0: as now) and another shape (0 rows: as now).
     Mat reshape(int cn, int rows = 0) const;
@@ -309,9 +309,10 @@ public:
     Mat clone() const;
     void copyTo(OutputArray dst) const;
     void copyTo(OutputArray dst, InputArray mask) const;  // only where the mask is not 0
+    // Every value times `alpha` plus `beta`, rounded and saturated to the depth of `rtype`; -1 keeps the depth.
     void convertTo(OutputArray dst, int rtype, double alpha = 1, double beta = 0) const;
     Mat& operator=(const Scalar& value);
-    Mat& setTo(InputArray value);  // a number sets every channel
+    Mat& setTo(InputArray value);  // a number sets every channel, as does an array of one pixel with its first value
     Mat& setTo(InputArray value, InputArray mask);
 
     // Constant arrays, as expressions: nothing is allocated or filled before they are assigned.

@@ -3,6 +3,9 @@
 // `InputArray`, `OutputArray` and `InputOutputArray` accept an array, a device-side array, a small fixed matrix, a
 // number, a vector of numbers, points or arrays, an expression, or nothing (`noArray()`). A proxy is three words built
 // at the call; it owns nothing and lives no longer than the call.
+//
+// A `std::vector` counts as a row, while `Mat(v)` is a column: a system of equations takes its right side as
+// `solve(A, Mat(b), x)`.
 #pragma once
 
 #include <array>

@@ -92,8 +92,8 @@ KX_API void setRNGSeed(int seed);  // restarts it
 KX_API void randu(InputOutputArray dst, InputArray low, InputArray high);
 KX_API void randn(InputOutputArray dst, InputArray mean, InputArray stddev);
 
-// Swaps every element with a random one. `iterFactor` has no effect; without `rng` the calling thread's generator
-// draws.
+// Swaps every element with a random one, so that some orders are a little more frequent than others. `iterFactor` has
+// no effect; without `rng` the calling thread's generator draws.
 KX_API void randShuffle(InputOutputArray dst, double iterFactor = 1, RNG* rng = nullptr);
 
 }  // namespace kx

@@ -12,13 +12,14 @@ namespace kx {
 KX_API Scalar sum(InputArray src);
 KX_API Scalar mean(InputArray src, InputArray mask = noArray());
 
-// For any number of channels, into columns of 64F. An output that is `noArray()` is left out. Both are 0 where no pixel
-// took part.
+// For any number of channels, into columns of 64F. An output that is `noArray()` is left out. Both are 0 where the mask
+// leaves no pixel; an empty array is refused.
 KX_API void meanStdDev(InputArray src, OutputArray mean, OutputArray stddev, InputArray mask = noArray());
 
 // The smallest and the largest value, and where each stands first; any pointer may be null. An index has one entry a
-// dimension. NaN is passed over. Where no pixel took part the values are 0 and the indices -1. With several channels
-// there is neither mask nor index: the extremes of all channels together.
+// dimension. NaN is passed over: if there is nothing else, the values are infinity and -infinity. Where the mask leaves
+// no pixel they are 0 and the indices -1; an empty array leaves the indices as they are. With several channels there is
+// neither mask nor index: the extremes of all channels together.
 KX_API void minMaxIdx(InputArray src, double* minVal, double* maxVal = nullptr, int* minIdx = nullptr,
                       int* maxIdx = nullptr, InputArray mask = noArray());
 KX_API void minMaxLoc(InputArray src, double* minVal, double* maxVal = nullptr, Point* minLoc = nullptr,

@@ -2,7 +2,7 @@
 
    Every array header, sequence, set and graph begins with a 32-bit word that tells what it is, so that functions take
    any of them as a KxArr. Headers may lie in memory of the caller's: an initialising function fills them, and only what
-   a creating function returned is given to a releasing one. Where no more is said, a pointer may be null. */
+   a creating function returned is given to a releasing one. Where no more is said, a field may be null. */
 #ifndef KESTRIX2_CORE_TYPES_C_H
 #define KESTRIX2_CORE_TYPES_C_H
 

@@ -1,6 +1,7 @@
 // Measures of contours and other sets of points: lengths, areas, what encloses or fits them.
 //
-// Points are 32S or 32F, in a vector or in an array with a row or two channels for each.
+// Points are 32S or 32F, in a vector or in an array with a row or two channels for each. Without any, `boundingRect` is
+// empty, and the others raise an error.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"

@@ -2,7 +2,8 @@
 //
 // Any type of image will do; what lies outside is left out. A colour has a value for each of up to 4 channels. The last
 // `shift` bits of integer coordinates and sizes are a fraction: with a shift of 2 a line from (1, 2) starts at
-// (0.25, 0.5). Thickness is in pixels; closed shapes are filled when it is FILLED.
+// (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
+// filled when it is FILLED.
 #pragma once
 
 #include <vector>
@@ -12,9 +13,11 @@
 namespace kx {
 
 enum LineTypes {
-    LINE_4 = 4,            // pixels share an edge
-    LINE_8 = 8,            // or a corner
-    LINE_ANTIALIASED = 16  // smooth, on images of 8U
+    LINE_4 = 4,  // pixels share an edge
+    LINE_8 = 8,  // or a corner
+    // Smooth, on images of 8U with 1, 3 or 4 channels. With a thickness of 1 the image's two outermost rows and columns
+    // stay free.
+    LINE_ANTIALIASED = 16
 };
 enum { FILLED = -1 };
 
@@ -96,8 +99,8 @@ enum FontFaces {
 };
 
 // `org` is the left end of the baseline. For images stored from the bottom up the text is mirrored. Texts
-// are ASCII, with FONT_COMPLEX also Cyrillic in UTF-8. Whatever else they hold, such as ends of lines, becomes a question
-// mark: one a character with FONT_COMPLEX, else one a byte.
+// are ASCII, with FONT_COMPLEX also Cyrillic in UTF-8. Whatever else they hold, such as ends of lines, becomes a
+// question mark: one a character with FONT_COMPLEX, else one a byte.
 KX_API void putText(InputOutputArray img, const String& text, Point org, int fontFace, double fontScale,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, bool bottomLeftOrigin = false);
 

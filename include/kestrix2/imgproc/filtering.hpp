@@ -3,6 +3,9 @@
 // The output has the size and the channels of the source, and may be the source. `ddepth` is its depth, -1 that of the
 // source; integers are rounded and saturated. An anchor is the element of the kernel that stands on the output pixel,
 // (-1, -1) the centre. A view sees the pixels of its parent around it, unless `borderType` has BORDER_ISOLATED.
+//
+// Images have 8U, 16U, 16S, 32F or 64F. BORDER_WRAP is for `bilateralFilter`, `GaussianBlur` of 8U and large kernels of
+// `filter2D` alone.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -36,7 +39,7 @@ KX_API Mat getGaussianKernel(int n, double sigma = 0, int ktype = KX_64F);
 
 // Smooths and keeps edges: neighbours count less the farther they are and the more their value differs, by Gaussians of
 // `sigmaSpace` pixels and `sigmaColor`. A diameter of 0 follows from `sigmaSpace`. For 8U and 32F, 1 or 3 channels; not
-// in place.
+// in place. NaN stays where it is.
 KX_API void bilateralFilter(InputArray src, OutputArray dst, int diameter, double sigmaColor, double sigmaSpace,
                             int borderType = BORDER_DEFAULT);
 
@@ -53,7 +56,7 @@ KX_API void Laplacian(InputArray src, OutputArray dst, int ddepth, int ksize = 3
                       int borderType = BORDER_DEFAULT);
 
 // The row and the column kernel behind `Sobel` (or `Scharr`, for ksize -1), as columns of 32F or 64F. Whole numbers,
-// unless they are to be normalised: then the smoothing keeps the brightness.
+// unless they are to be normalised: then the smoothing keeps the brightness, but for ksize -1.
 KX_API void getDerivKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize = 3,
                             bool normalize = false, int ktype = KX_32F);
 

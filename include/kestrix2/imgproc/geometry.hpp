@@ -1,7 +1,8 @@
 // Images in another shape: resized, turned, straightened, unrolled; and pyramids of them.
 //
 // Pixel (x, y) stands at column x and row y; (0, 0) is the centre of the first one. A warp goes backwards: it finds for
-// every output pixel the place in the source that it comes from, and interpolates there.
+// every output pixel the place in the source that it comes from, and interpolates there. Images have 8U, 16U, 16S, 32F
+// or 64F; INTER_NEAREST takes other depths too.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -11,8 +12,8 @@ namespace kx {
 enum InterpolationFlags {
     INTER_NEAREST = 0,
     INTER_LINEAR = 1,
-    INTER_CUBIC = 2,
-    INTER_AREA = 3,      // resize: the mean of the area that a pixel covers, best for shrinking; else as linear
+    INTER_CUBIC = 2,     // sharper, but off by up to 0.05 pixels
+    INTER_AREA = 3,      // resize: the mean of the area that a pixel covers, best for shrinking; warps: as linear
     INTER_LANCZOS4 = 4,  // over 8 x 8 pixels
     INTER_LINEAR_FIXED_POINT = 5,  // resize: linear, integers computed without floating-point numbers
     INTER_MASK = 7,
@@ -25,8 +26,10 @@ enum InterpolationFlags {
 KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale_x = 0, double inv_scale_y = 0,
                    int interpolation = INTER_LINEAR);
 
-// By a matrix of 2 x 3 or 3 x 3 that leads from the source to the output, or back with WARP_INVERSE_MAP. An empty
-// `dsize` is that of the source. BORDER_TRANSPARENT leaves output pixels without a source as they are.
+// By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
+// with WARP_INVERSE_MAP. An empty `dsize` is that of the source. BORDER_TRANSPARENT leaves output pixels without a
+// source as they are; for linear interpolation the last row and column of the source are none. Sources have less than
+// 32767 rows and columns, here and in `remap`.
 KX_API void warpAffine(InputArray src, OutputArray dst, InputArray matrix, Size dsize = Size(),
                        int flags = INTER_LINEAR, int borderType = BORDER_CONSTANT,
                        const Scalar& borderValue = Scalar());

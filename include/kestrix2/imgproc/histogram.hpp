@@ -5,7 +5,8 @@
 // dimensions stand for (null or empty: the only channel of each image).
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
-// and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U.
+// and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. NaN counts in
+// the first bin.
 #pragma once
 
 #include <vector>
@@ -15,7 +16,8 @@
 
 namespace kx {
 
-// Counts the pixels where the mask is not 0. `accumulate` adds to a histogram that fits already.
+// Counts the pixels where the mask is not 0. `accumulate` adds to a histogram that fits already. The last form takes a
+// list of images, also for a single one.
 KX_API void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, OutputArray hist, int dims,
                      const int* histSize, const float** ranges, bool uniform = true, bool accumulate = false);
 KX_API void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, SparseMat& hist, int dims,
@@ -42,7 +44,8 @@ enum HistCompMethods {                // and what equal histograms give
 KX_API double compareHist(InputArray H1, InputArray H2, int method);
 KX_API double compareHist(const SparseMat& H1, const SparseMat& H2, int method);
 
-// Spreads the values of an image so that all occur about equally often. One channel of 8U.
+// Spreads the values of an image so that all occur about equally often. One channel of 8U. An empty one leaves `dst` as
+// it is.
 KX_API void equalizeHist(InputArray src, OutputArray dst);
 
 }  // namespace kx

@@ -16,7 +16,7 @@ KX_C_API void kxCopyMakeBorder(const KxArr* src, KxArr* dst, KxPoint offset, int
 
 /* Morphology. `shape`: 0 rectangle, 1 cross, 2 ellipse, or KX_SHAPE_CUSTOM for the values given, one a position. No
    element stands for a square of 3 x 3. `operation`: 0 erosion, 1 dilation, 2 opening, 3 closing, 4 gradient, 5 top
-   hat, 6 black hat, 7 hit or miss. */
+   hat, 6 black hat. Elements have no -1, which hit or miss needs. */
 #define KX_SHAPE_CUSTOM 100
 KX_C_API ZebConvKernel* kxCreateStructuringElementEx(int cols, int rows, int anchorX, int anchorY, int shape,
                                                      const int* values);
@@ -42,7 +42,7 @@ KX_C_API KxMat* kxGetAffineTransform(const KxPoint2D32f* src, const KxPoint2D32f
 KX_C_API KxMat* kxGetPerspectiveTransform(const KxPoint2D32f* src, const KxPoint2D32f* dst, KxMat* mapMatrix);
 
 /* Pyramids: `extraLayers` + 1 matrices, the first one a view of the source. Their sizes are given, or follow from
-   `rate`. They lie in `buffer` if there is one, and are computed if `calc` is not 0. */
+   `rate`. They lie in `buffer` if there is one, and are computed, of all channels, if `calc` is not 0. */
 #define KX_GAUSSIAN_5x5 7
 KX_C_API void kxPyrDown(const KxArr* src, KxArr* dst, int filter);
 KX_C_API void kxPyrUp(const KxArr* src, KxArr* dst, int filter);
@@ -77,10 +77,11 @@ KX_C_API void kxGoodFeaturesToTrack(const KxArr* image, KxArr* eigImage, KxArr* 
 KX_C_API void kxIntegral(const KxArr* image, KxArr* sum, KxArr* sqSum, KxArr* tiltedSum);
 
 /* Histograms, of one image a dimension. `type`: 0 dense, 1 sparse. `ranges` holds, for each dimension, the lowest value
-   and the one above the highest (uniform), or the edges of all bins. kxMakeHistHeaderForArray lays a histogram over
-   bins of the caller's, who keeps them and the record: kxReleaseHist is for those of kxCreateHist and kxCopyHist.
-   `method` of comparing: 0 correlation, 1 chi-square, 2 intersection, 3 Bhattacharyya's distance, 4 symmetric
-   chi-square, 5 Kullback and Leibler's divergence. */
+   and the one above the highest (uniform), or the edges of all bins; without them `uniform` counts in kxCreateHist
+   only. kxMakeHistHeaderForArray lays a histogram over bins of the caller's, who keeps them and the record:
+   kxReleaseHist is for those of kxCreateHist and kxCopyHist. `method` of comparing: 0 correlation, 1 chi-square, 2
+   intersection, 3 Bhattacharyya's distance, 4 symmetric chi-square, 5 Kullback and Leibler's divergence.
+   kxCalcArrBackProjectPatch normalises `hist` itself to `factor`. */
 KX_C_API KxHistogram* kxCreateHist(int dims, const int* sizes, int type, float** ranges, int uniform);
 KX_C_API KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* hist, float* data,
                                                float** ranges, int uniform);
@@ -127,7 +128,7 @@ KX_C_API void kxFillPoly(KxArr* image, KxPoint** polygons, const int* counts, in
 KX_C_API void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int lineCount, int isClosed, KxScalar color,
                          int thickness, int lineType, int shift);
 /* The first contour and, for a level above 0, those that follow it and what lies that deep in them; below 0, only what
-   lies in the first one. Holes have a color of their own. */
+   lies in the first one. Outlines of holes, which have bit 15 of `flags` set, get a color of their own. */
 KX_C_API void kxDrawContours(KxArr* image, KxSeq* contour, KxScalar externalColor, KxScalar holeColor, int maxLevel,
                              int thickness, int lineType, KxPoint offset);
 KX_C_API KxScalar kxColorToScalar(double packedColor, int type);
@@ -135,8 +136,8 @@ KX_C_API int kxEllipse2Poly(KxPoint center, KxSize axes, int angle, int arcStart
                             int delta); /* returns how many points; there must be room for them */
 
 /* Text, in a font that kxInitFont has filled. `face`: 0 simplex, 1 plain and small, 2 duplex, 3 complex, 4 triplex, 5
-   complex and small, 6 and 7 handwriting; 16 added to 1, 3, 4 or 5 for italics. `shear` is not used. The size and the
-   baseline may be null. */
+   complex and small, 6 and 7 handwriting; 16 added to 1, 3, 4 or 5 for italics. `shear` is not used, and of the scales
+   their mean. The size and the baseline may be null. */
 KX_C_API void kxInitFont(KxFont* font, int face, double hscale, double vscale, double shear, int thickness,
                          int lineType);
 KX_C_API void kxPutText(KxArr* image, const char* text, KxPoint origin, const KxFont* font, KxScalar color);
@@ -150,7 +151,8 @@ KX_C_API int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, Kx
 
 /* Measures of points, in a sequence or a matrix. kxPointSeqFromMat lays a sequence over a matrix; `seqKind` is 0x1000
    for a curve, 0x5000 for a closed one, and `contour` has room for a KxContour. kxArcLength takes a negative `isClosed`
-   from the sequence. kxBoundingRect returns what a KxContour remembers unless `update` is not 0. */
+   from the sequence, and goes on to the point behind an open slice. kxBoundingRect returns what a KxContour remembers
+   unless `update` is not 0. */
 KX_C_API KxSeq* kxPointSeqFromMat(int seqKind, const KxArr* mat, KxSeq* contour, KxSeqBlock* block);
 KX_C_API double kxArcLength(const KxArr* curve, KxSlice slice, int isClosed);
 KX_C_API double kxContourArea(const KxArr* contour, KxSlice slice, int oriented);

@@ -16,8 +16,8 @@ enum ThresholdTypes {
     THRESH_TRIANGLE = 16          // the same, for one peak with a long tail
 };
 
-// Every channel value by itself. Returns the threshold used: a whole number for integers. The two flags need one
-// channel of 8U.
+// Every channel value by itself, of 8U, 16S, 16U, 32F or 64F. Returns the threshold used: a whole number for integers.
+// The two flags need one channel of 8U. NaN becomes 0, but stays with THRESH_TRUNCATE.
 KX_API double threshold(InputArray src, OutputArray dst, double thresh, double maxval, int type);
 
 enum AdaptiveMethods { ADAPTIVE_MEAN = 0, ADAPTIVE_GAUSSIAN = 1 };
@@ -29,7 +29,7 @@ KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, 
 
 // Sums of all that lies above and to the left of a pixel: with them the sum over any rectangle takes four look-ups.
 // `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, both 0 in
-// front. Depths default to 32S for the sums of 8U and to 64F for all else.
+// front. Depths default to 32S for the sums of 8U, which wrap beyond 8.4 million white pixels, and to 64F for all else.
 KX_API void integral(InputArray src, OutputArray sum, int sdepth = -1);
 KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, int sdepth = -1, int sqdepth = -1);
 KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, OutputArray tilted, int sdepth = -1,
@@ -65,16 +65,16 @@ KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCo
 
 enum TemplateMatchModes {
     TM_SQDIFF = 0,         // the sum of the squared differences: the best fit is the smallest value
-    TM_SQDIFF_NORMED = 1,  // the same, whatever the brightness
+    TM_SQDIFF_NORMED = 1,  // the same, relative to the brightness
     TM_CCORR = 2,          // the sum of the products: the best fit is the largest value, here and below
-    TM_CCORR_NORMED = 3,
-    TM_CCOEFF = 4,  // of the differences from the means
-    TM_CCOEFF_NORMED = 5
+    TM_CCORR_NORMED = 3,   // finds the template at any contrast
+    TM_CCOEFF = 4,         // of the differences from the means
+    TM_CCOEFF_NORMED = 5   // finds it at any contrast and brightness
 };
 
-// How well the template fits at each place where it lies within the image, as 32F. Both are 8U or 32F. A mask, with the
-// size and channels of the template, weighs its pixels; it goes with TM_SQDIFF and TM_CCORR_NORMED. Where the template
-// meets a pixel that is NaN or infinite, it fits worst.
+// How well the template fits at each place where it lies within the image, as 32F. If it is larger, the two change
+// roles. Both are 8U or 32F. A mask, with the size and channels of the template, weighs its pixels; it goes with
+// TM_SQDIFF and TM_CCORR_NORMED. Where the template meets a pixel that is NaN or infinite, it fits worst.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 

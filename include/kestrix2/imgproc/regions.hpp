@@ -18,6 +18,7 @@ KX_API int connectedComponents(InputArray image, OutputArray labels, int connect
 KX_API int connectedComponents(InputArray image, OutputArray labels, int connectivity, int labelsType, int ccltype);
 
 // The same, and of each number: a row of 32S in `stats`, with these columns, and the mean place in `centroids` (64F).
+// The area tells whether there is a background at all; without one the rest of its row means nothing.
 enum ConnectedComponentsColumns { CC_LEFT = 0, CC_TOP = 1, CC_WIDTH = 2, CC_HEIGHT = 3, CC_AREA = 4 };
 KX_API int connectedComponentsWithStats(InputArray image, OutputArray labels, OutputArray stats, OutputArray centroids,
                                         int connectivity = 8, int labelsType = KX_32S);
@@ -35,8 +36,8 @@ enum DistanceTransformLabels {
 };
 
 // How far each pixel is from the nearest 0, as 32F; `src` has one channel of 8U. Mask size 0 is exact for DIST_L2; 3
-// and 5 are approximations by steps to the neighbours, which DIST_L1 and DIST_C always take. `dstType` KX_8U goes with
-// DIST_L1: whole numbers up to 255.
+// and 5 are approximations by steps to the neighbours, which DIST_L1 and DIST_C always take, and end at 8192. `dstType`
+// KX_8U goes with DIST_L1: whole numbers up to 255.
 KX_API void distanceTransform(InputArray src, OutputArray dst, int distType = DIST_L2, int maskSize = 0,
                               int dstType = KX_32F);
 
@@ -54,7 +55,7 @@ enum FloodFillFlags {            // added to the connectivity, 4 or 8, and to th
 // with 1 or 3 channels.
 //
 // The mask is an 8U image with a border of one pixel around the size of `image`. The fill doesn't enter where it is not
-// 0, and sets it to 1 (or the value in the flags) where it fills.
+// 0, and sets it to 1 (or the value in the flags) where it fills. Its border becomes 1.
 KX_API int floodFill(InputOutputArray image, Point seedPoint, Scalar newVal, Rect* rect = nullptr,
                      Scalar lo_diff = Scalar(), Scalar up_diff = Scalar(), int flags = 4);
 KX_API int floodFill(InputOutputArray image, InputOutputArray mask, Point seedPoint, Scalar newVal,

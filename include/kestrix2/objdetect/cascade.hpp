@@ -63,6 +63,7 @@ public:
                           std::vector<double>& levelWeights, double scaleFactor = 1.1, int minNeighbors = 3,
                           int flags = 0, Size minSize = Size(), Size maxSize = Size(), bool outputRejectLevels = false);
 
+    // Like `detectMultiScale`, these raise an error while the classifier is empty.
     bool isOldFormatCascade() const;     // always false
     Size getOriginalWindowSize() const;  // the smallest objects it can find
     int getFeatureType() const;          // 0 Haar-like features, 1 local binary patterns

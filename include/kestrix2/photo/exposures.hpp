@@ -7,8 +7,9 @@
 //
 // or without exposure times: createMergeMertens()->process(images, picture).
 //
-// Exposures are 8U images of one size and type, in any order; `times` holds an exposure time of 32F for each, in any
-// unit. Every step is an object with settings, which `Algorithm::write` and `read` store and restore.
+// Exposures are 8U images of one size and type, in any order, with 3 channels for aligning; `times` holds an exposure
+// time of 32F for each, in any unit. Every step is an object with settings, which `Algorithm::write` and `read` store
+// and restore.
 #pragma once
 
 #include <vector>
@@ -66,6 +67,8 @@ KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lamb
 
 // Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
 // that no exposure holds follow from the others. For 3 channels.
+//
+// Brightest values that are cut unevenly, as in JPEG files, give coloured speckles: set what is above 240 to 255 first.
 class KX_API CalibrateRobertson : public CalibrateCRF {
 public:
     virtual int getMaxIter() const = 0;
@@ -82,7 +85,7 @@ public:
 };
 
 // The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. Without a response the camera is
-// taken to be linear.
+// taken to be linear, and the radiance comes out 128 times as large.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -99,7 +102,8 @@ public:
 KX_API Ptr<MergeRobertson> createMergeRobertson();
 
 // A picture at once, as 32F: of each place the exposures that show it best. The weights are powers of how much contrast
-// and colour there is and how far from black and white; 0 leaves one out. Times and response have no effect.
+// and colour there is and how far from black and white; 0 leaves one out. Values may leave 0 to 1 a little. Times and
+// response have no effect.
 class KX_API MergeMertens : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -115,8 +119,9 @@ public:
 KX_API Ptr<MergeMertens> createMergeMertens(float contrast_weight = 1, float saturation_weight = 1,
                                             float exposure_weight = 1);
 
-// From radiance to a picture with values from 0 to 1, both 32F with 3 channels. This one stretches the values evenly
-// and raises them to 1 / gamma; the others first make the differences smaller. `dst` may be `src`.
+// From radiance to a picture with values from 0 to 1, both 32F with 3 channels. This one stretches the values evenly,
+// but not those of a plain picture, and raises them to 1 / gamma; the others first make the differences smaller. `dst`
+// may be `src`.
 class KX_API Tonemap : public Algorithm {
 public:
     virtual void process(InputArray src, OutputArray dst) = 0;
@@ -126,7 +131,7 @@ public:
 };
 KX_API Ptr<Tonemap> createTonemap(float gamma = 1);
 
-// A logarithm whose base grows with the brightness.
+// A logarithm whose base grows with the brightness. A black picture is refused.
 class KX_API TonemapDrago : public Tonemap {
 public:
     virtual float getSaturation() const = 0;  // 0 is gray, 1 keeps the colours; here and below
@@ -136,7 +141,8 @@ public:
 };
 KX_API Ptr<TonemapDrago> createTonemapDrago(float gamma = 1, float saturation = 1, float bias = 0.85f);
 
-// Keeps the details and compresses only what a bilateral filter leaves of the logarithm.
+// Keeps the details and compresses only what a bilateral filter leaves of the logarithm. Values may leave 0 to 1 a
+// little.
 class KX_API TonemapDurand : public Tonemap {
 public:
     virtual float getSaturation() const = 0;
@@ -164,7 +170,7 @@ public:
 KX_API Ptr<TonemapReinhard> createTonemapReinhard(float gamma = 1, float intensity = 0, float light_adapt = 1,
                                                   float color_adapt = 0);
 
-// Smaller contrasts between neighbours, at every scale.
+// Smaller contrasts between neighbours, at every scale. A plain picture is refused.
 class KX_API TonemapMantiuk : public Tonemap {
 public:
     virtual float getScale() const = 0;  // of the contrasts; 1 keeps them

@@ -1,7 +1,6 @@
 // Damage repaired, parts blended in or recoloured, and pictures that look drawn or painted.
 //
-// Images are BGR of 8U unless said otherwise. A mask is not 0 where something is to happen; an empty one is the whole
-// image.
+// Images are BGR of 8U unless said otherwise.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"
@@ -13,8 +12,8 @@ enum InpaintMethods {
     INPAINT_TELEA = 1  // continues the colours, from the border inwards
 };
 
-// Fills what the mask marks from the pixels within `inpaintRadius` (1 to 100) around it. For one channel of 8U, 16U or
-// 32F, or 3 of 8U.
+// Fills the pixels where the mask is not 0 from those within `inpaintRadius` (1 to 100) around them. For one channel of
+// 8U, 16U or 32F, or 3 of 8U.
 KX_API void inpaint(InputArray src, InputArray inpaintMask, OutputArray dst, double inpaintRadius = 3,
                     int flags = INPAINT_TELEA);
 
@@ -24,15 +23,19 @@ enum SeamlessCloneFlags {
     CLONE_MONOCHROME = 3  // the details of the source without its colours
 };
 
-// Puts the masked part of `src` into `dst`, centred at `p`, in colours that fit its new surroundings.
+// Puts the masked part of `src` into `dst`, centred at `p`, in colours that fit its new surroundings. The part has to
+// lie within `dst`.
+//
+// Here and below a mask is a weight: 255 marks a pixel, 1 hardly does, and an empty mask marks the whole image. Pixels
+// right beside the marked ones change a little too.
 KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point p, OutputArray blend,
                           int flags = CLONE_PLAIN);
 
 // Changes within the mask that leave no edge around it: colours multiplied; strong differences of light made weaker and
 // faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
 //
-// Of the light, differences of `alpha` gray levels between neighbouring pixels stay. All others come closer to it: not at
-// all with a `beta` of 0, until they are the same with 1.
+// Of the light, differences of `alpha` gray levels between neighbouring pixels stay. All others come closer to it: not
+// at all with a `beta` of 0, until they are the same with 1.
 KX_API void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul = 1, float green_mul = 1,
                         float blue_mul = 1);
 KX_API void illuminationChange(InputArray src, InputArray mask, OutputArray dst, float alpha = 10, float beta = 0.2f);

@@ -151,7 +151,9 @@ TEST_F(Filesystem, LocksKeepOtherProcessesOut) {
 }
 
 TEST_F(Filesystem, FindsDataFiles) {
-    for (const char* path : {"a/f", "b/f", "a/only", "h/data/g.test", "h/g.test", "h/models/g.test", "h/data/data-only"}) touch(path);
+    for (const char* path :
+         {"a/f", "b/f", "a/only", "h/data/g.test", "h/g.test", "h/models/g.test", "h/data/data-only"})
+        touch(path);
     const auto find = [](const char* name) { return utils::findDataFile(name, false); };
     EXPECT_EQ(find("a/f"), "a/f");
     EXPECT_EQ(find("h/data"), "") << "a directory is no data file";

@@ -5,8 +5,8 @@
 #include <complex>
 #include <numbers>
 
-#include "kestrix2/core/hal/transforms.hpp"
 #include "headers_c.hpp"
+#include "kestrix2/core/hal/transforms.hpp"
 #include "operations.hpp"
 #include "test.hpp"
 
@@ -82,8 +82,8 @@ double distance(const Numbers& a, const Numbers& b) {
     return most;
 }
 
-const Size sizes[] = {{1, 1}, {2, 1}, {3, 1},  {8, 1},  {25, 1},  {77, 1}, {1, 6},   {1, 7},
-                      {2, 2}, {5, 3}, {4, 12}, {12, 9}, {16, 32}, {30, 8}, {17, 20}, {21, 11}, {422, 2}, {9, 211}};
+const Size sizes[] = {{1, 1}, {2, 1},  {3, 1},  {8, 1},   {25, 1}, {77, 1},  {1, 6},   {1, 7},   {2, 2},
+                      {5, 3}, {4, 12}, {12, 9}, {16, 32}, {30, 8}, {17, 20}, {21, 11}, {422, 2}, {9, 211}};
 
 }  // namespace
 

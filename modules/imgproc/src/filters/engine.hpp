@@ -1,8 +1,8 @@
 // From an image and a filter to the result, wherever the caller wants it.
 //
 // What lies beyond the edges of an image is made in two ways. The engine is for filters that work on rows it hands to
-// them, one after the other, and for those of callers. PaddedRows (padded_rows.hpp) is for kernels that know their image
-// and take many rows at a time: the fast ways of single operations.
+// them, one after the other, and for those of callers. PaddedRows (padded_rows.hpp) is for kernels that know their
+// image and take many rows at a time: the fast ways of single operations.
 #pragma once
 
 #include "imgproc/src/filters/kernel.hpp"
