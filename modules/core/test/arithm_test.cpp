@@ -223,6 +223,101 @@ const ArrayOperation arrayOperations[] = {
 
 }  // namespace
 
+// ---- Whole arrays and plain arithmetic ----
+
+namespace {
+
+constexpr double limits[][2] = {{0, 255},           {-128, 127},           {0, 65535},           {-32768, 32767},
+                                {INT_MIN, INT_MAX}, {-INFINITY, INFINITY}, {-INFINITY, INFINITY}};
+
+// Whether `result` holds f(x, y) of all numbers, rounded up or down where that is halfway between two integers.
+testing::AssertionResult holds(const Mat& result, const Mat& x, const Mat& y, double (*f)(double, double)) {
+    const int depth = result.depth();
+    const auto [min, max] = limits[depth];
+    const Mat numbers = converted(result, KX_64F);
+    for (size_t i = 0; i < x.total() * x.channels(); i++) {
+        const double a = x.ptr<double>()[i], b = y.ptr<double>()[i], r = numbers.ptr<double>()[i];
+        const double exact = std::clamp(f(a, b), min, max);
+        const double precision = depth == KX_64F ? 0x1p-50 : 0x1p-22;
+        const double tolerance = depth <= KX_32S ? 0.501 + std::abs(exact) * precision
+                                                 : (std::abs(a) + std::abs(b) + std::abs(exact)) * precision;
+        if (r != exact && !(std::abs(r - exact) < tolerance))
+            return testing::AssertionFailure() << a << " and " << b << " give " << r << " instead of " << exact;
+    }
+    return testing::AssertionSuccess();
+}
+
+}  // namespace
+
+TEST(Arithm, OperandsOfEveryKind) {
+    enum Result { OfAnyType, OfOwnType, Bits, Mask };
+    const struct {
+        const char* name;
+        void (*run)(InputArray, InputArray, OutputArray, int dtype);
+        double (*plain)(double, double);
+        Result result = OfOwnType;
+    } operations[] = {
+#define RUN(...) [](InputArray a, InputArray b, OutputArray d, [[maybe_unused]] int t) { __VA_ARGS__; }
+#define PLAIN(...) [](double a, double b) -> double { return __VA_ARGS__; }
+        {"add", RUN(add(a, b, d, noArray(), t)), PLAIN(a + b), OfAnyType},
+        {"subtract", RUN(subtract(a, b, d, noArray(), t)), PLAIN(a - b), OfAnyType},
+        {"multiply", RUN(multiply(a, b, d, 1, t)), PLAIN(a * b), OfAnyType},
+        {"divide", RUN(divide(a, b, d, 2.5, t)), PLAIN(a * 2.5 / b), OfAnyType},
+        {"addWeighted", RUN(addWeighted(a, 0.7, b, -1.4, 2.5, d, t)), PLAIN(a * 0.7 - b * 1.4 + 2.5), OfAnyType},
+        {"absdiff", RUN(absdiff(a, b, d)), PLAIN(std::abs(a - b))},
+        {"min", RUN(min(a, b, d)), PLAIN(std::min(a, b))},
+        {"max", RUN(max(a, b, d)), PLAIN(std::max(a, b))},
+        {"and", RUN(bitwise_and(a, b, d)), PLAIN(int64(a) & int64(b)), Bits},
+        {"or", RUN(bitwise_or(a, b, d)), PLAIN(int64(a) | int64(b)), Bits},
+        {"xor", RUN(bitwise_xor(a, b, d)), PLAIN(int64(a) ^ int64(b)), Bits},
+        {"less", RUN(compare(a, b, d, CMP_LT)), PLAIN(a < b ? 255 : 0), Mask},
+        {"not less", RUN(compare(a, b, d, CMP_GE)), PLAIN(a >= b ? 255 : 0), Mask},
+        {"equal", RUN(compare(a, b, d, CMP_EQ)), PLAIN(a == b ? 255 : 0), Mask}};
+#undef RUN
+#undef PLAIN
+
+    for (const int n : {2, 70, 700})  // less than a vector; vectors and a rest; enough for a table of all bytes
+        for (int depth = KX_8U; depth <= KX_64F; depth++) {
+            const auto row = [n](std::initializer_list<double> numbers, int type) {
+                Mat m(1, n, KX_64FC3);
+                for (int i = 0; i < 3 * n; i++) m.ptr<double>()[i] = numbers.begin()[i % numbers.size()];
+                return converted(m, type);
+            };
+            const Mat a = row({100, 0, 7, 1.4f, -3, 200, 2.5, 40000, -40000, 1, 30}, depth), x = converted(a, KX_64F);
+            for (const auto& op : operations)
+                for (int dtype = -1; dtype <= (op.result == OfAnyType ? KX_64F : -1); dtype++) {
+                    if (op.result == Bits && depth > KX_32S) continue;
+                    if (HasFailure()) return;
+                    const auto check = [&](InputArray p, const Mat& numbersP, InputArray q, const Mat& numbersQ) {
+                        Mat dst;
+                        op.run(p, q, dst, dtype);
+                        ASSERT_EQ(dst.depth(), op.result == Mask ? KX_8U : dtype < 0 ? depth : dtype);
+                        ASSERT_TRUE(holds(dst, numbersP, numbersQ, op.plain))
+                            << op.name << ", depth " << depth << " to " << dtype << ", kinds " << p.kind() << " and "
+                            << q.kind() << ", length " << n;
+                    };
+                    for (int depth2 = KX_8U; depth2 <= KX_64F; depth2++) {
+                        if (dtype < 0 && depth2 != depth) continue;
+                        const double negative = limits[depth2][0] < 0 ? -3 : 3;  // never 0: it is a divisor
+                        const Mat b = row({7, 2.5, 100, 40000, 1.4f, negative, 30}, depth2);
+                        check(a, x, b, converted(b, KX_64F));
+                    }
+                    for (const double s : {0.5, double(1.4f), 2.5, -3., 300., -70000., 3e9}) {
+                        const auto counted = [&](double v) {
+                            return op.result == Bits ? std::clamp(std::rint(v), limits[depth][0], limits[depth][1]) : v;
+                        };
+                        const Mat same = row({counted(s)}, KX_64F);
+                        check(a, x, s, same);
+                        check(s, same, a, x);
+                        if (op.result == Mask) continue;  // the first number counts
+                        const Mat each = row({counted(s), counted(100), counted(-s)}, KX_64F);
+                        check(a, x, Scalar(s, 100, -s), each);
+                        check(Scalar(s, 100, -s), each, a, x);
+                    }
+                }
+        }
+}
+
 // Views and new arrays, with conversions, under a mask and without.
 TEST(Arithm, ArraysOfEveryTypeAndShape) {
     const int depths[][3] = {{KX_8U, KX_8U, KX_8U},    {KX_8U, KX_16S, KX_16S}, {KX_16U, KX_8S, KX_8U},
@@ -496,6 +591,8 @@ TEST(Arithm, InRange) {
         {KX_32FC1, {10.5}, {inf}, {11}, {255}},
         {KX_64FC3, {50, 50, 50}, {200, 200, NAN}, {0, 0, 1}, {255, 255, 0}},
         {KX_32SC1, {-3e9}, {99}, {0}, {99}},
+        {KX_8SC1, {-200}, {99.4}, {0}, {99}},
+        {KX_16UC2, {-1.4, 99.6}, {70000, 200}, {0, 100}, {255, 200}},
     };
     for (const auto& c : cases) {
         const int cn = KX_MAT_CN(c.type);
@@ -506,6 +603,9 @@ TEST(Arithm, InRange) {
                 if (element(bytes, i)[k] < c.from[k] || element(bytes, i)[k] > c.to[k]) expected.data[i] = 0;
         inRange(src, c.lower, c.upper, mask);
         EXPECT_TRUE(same(mask, expected)) << c.type << ", " << c.lower[0] << " to " << c.upper[0];
+        const auto each = [&src](const auto& v) { return Mat(src.size(), src.type(), Scalar(v[0], v[1], v[2])); };
+        inRange(src, each(c.from), each(c.to), mask);
+        EXPECT_TRUE(same(mask, expected)) << c.type << ", arrays of " << c.from[0] << " and " << c.to[0];
     }
 
     const Mat a = noise({4, 5, 70}, KX_8UC(5), 1), lower = noise({4, 5, 70}, KX_8UC(5), 2),

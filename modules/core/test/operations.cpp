@@ -519,12 +519,14 @@ const std::vector<Mat>& ins() { return current->list(In).now; }
 std::vector<Mat>& inouts() { return current->list(InOut).now; }
 
 _InputArray operand() {
-    switch (number(0, 5)) {
+    switch (number(0, 7)) {
         case 0:
             return current->keep(scalar());
         case 1:
-            return array({1, 1}, KX_64F);
+            return current->keep(scalar())[0];
         case 2:
+            return array({1, 1}, KX_64F);
+        case 3:
             return in({KX_8U, KX_16S, KX_32F});
         default:
             return in();

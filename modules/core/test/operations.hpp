@@ -43,7 +43,7 @@ const Mat& plane(Depths depths = {});                       // of one channel
 const Mat& array(const std::vector<int>& sizes, int type);  // of its own shape and type
 const std::vector<Mat>& ins();                              // one to four, some as for `merge`
 std::vector<Mat>& inouts();
-_InputArray operand();  // an array, perhaps of another depth, or a scalar
+_InputArray operand();  // an array, perhaps of another depth, a scalar or a number
 _InputArray mask();     // or none; outputs keep what it leaves out
 
 // Outputs, and what they don't promise.

@@ -321,7 +321,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         if (swapped) std::swap(src1, src2);
         KX_Check(src2.type() == KX_64F && (src2.rows == 1 || src2.rows == 4),
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
-        if (!muldiv) depth2 = depthOfValues(src2.ptr<double>(), countOfScalar(), src1.depth());
+        depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), countOfScalar(), src1.depth());
     }
 
     const int cn = src1.channels(), depth1 = src1.depth();
