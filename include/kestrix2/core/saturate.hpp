@@ -85,7 +85,7 @@ namespace detail {
 
 // For what is computed from several T's before it becomes one again.
 template <class T>
-using Wide = std::conditional_t<std::is_integral_v<T>, int64, T>;
+using Wide = std::conditional_t<std::is_integral_v<T> && sizeof(T) < sizeof(int64), int64, T>;
 
 // Arithmetic of numbers whose results are clamped, not wrapped. An int holds the sums of smaller integers.
 template <class T>
@@ -141,7 +141,15 @@ constexpr T times(T v, S s) {
 template <class T, class S>
 constexpr T over(T v, S s) {
     using Common = Wide<std::common_type_t<T, S>>;
-    return saturate_cast<T>(static_cast<Common>(v) / static_cast<Common>(s));
+    if constexpr (std::is_integral_v<Common> && (sizeof(T) == 8 || sizeof(S) == 8)) {  // may have no type in common
+        const auto magnitude = [](auto x) { return x < 0 ? 0 - static_cast<uint64>(x) : static_cast<uint64>(x); };
+        const bool isNegative = (v < 0) != (s < 0);
+        T r = 0;
+        const bool overflows = __builtin_mul_overflow(magnitude(v) / magnitude(s), isNegative ? -1 : 1, &r);
+        return clamped(overflows, r, isNegative);
+    } else {
+        return saturate_cast<T>(static_cast<Common>(v) / static_cast<Common>(s));
+    }
 }
 
 template <class T>

@@ -276,7 +276,7 @@ struct Rect_ {
     constexpr bool empty() const { return width <= 0 || height <= 0; }
     constexpr bool contains(const Point_<T>& p) const {
         using W = detail::Wide<T>;
-        return x <= p.x && p.x < W(x) + width && y <= p.y && p.y < W(y) + height;
+        return x <= p.x && p.x < detail::plus<W>(x, width) && y <= p.y && p.y < detail::plus<W>(y, height);
     }
     template <class U>
     constexpr operator Rect_<U>() const {
@@ -302,19 +302,20 @@ struct Rect_ {
     // Widths are counted from the common corner: a far edge need not be a T.
     friend constexpr Rect_ operator&(const Rect_& a, const Rect_& b) {
         if (a.empty() || b.empty()) return {};
-        using W = detail::Wide<T>;
-        const W x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
-        const Rect_ r = Rect_<W>(x1, y1, std::min(a.width - (x1 - a.x), b.width - (x1 - b.x)),
-                                 std::min(a.height - (y1 - a.y), b.height - (y1 - b.y)));
+        using detail::minus;
+        const T x1 = std::max(a.x, b.x), y1 = std::max(a.y, b.y);
+        const Rect_ r(x1, y1, std::min(minus(a.width, minus(x1, a.x)), minus(b.width, minus(x1, b.x))),
+                      std::min(minus(a.height, minus(y1, a.y)), minus(b.height, minus(y1, b.y))));
         return r.empty() ? Rect_() : r;
     }
     friend constexpr Rect_ operator|(const Rect_& a, const Rect_& b) {
         if (a.empty()) return b;
         if (b.empty()) return a;
+        using detail::plus;
         using W = detail::Wide<T>;
         const W x1 = std::min(a.x, b.x), y1 = std::min(a.y, b.y);
-        return Rect_<W>(x1, y1, std::max(a.x + W(a.width), b.x + W(b.width)) - x1,
-                        std::max(a.y + W(a.height), b.y + W(b.height)) - y1);
+        return Rect_<W>(x1, y1, detail::minus(std::max(plus<W>(a.x, a.width), plus<W>(b.x, b.width)), x1),
+                        detail::minus(std::max(plus<W>(a.y, a.height), plus<W>(b.y, b.height)), y1));
     }
     constexpr Rect_& operator&=(const Rect_& r) { return *this = *this & r; }
     constexpr Rect_& operator|=(const Rect_& r) { return *this = *this | r; }

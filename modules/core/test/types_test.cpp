@@ -29,6 +29,22 @@ TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(Size(50000, 50000).area(), INT_MAX);
 }
 
+TEST(Types, LargeNumbersWithoutSign) {
+    constexpr uint64 large = uint64(1) << 63;
+    using Size64 = Size_<uint64>;
+    EXPECT_EQ(Size64(large + 4, 9) / 2, Size64(large / 2 + 2, 4));
+    EXPECT_EQ(Size64(large, 9) / -1, Size64(0, 0));
+    EXPECT_EQ(Size2l(INT64_MIN, -9) / -1, Size2l(INT64_MAX, 9));
+    EXPECT_EQ(Point(-9, 9) / (large + 1), Point(0, 0));
+    EXPECT_EQ(Point_<uint64>(large, 3).dot({1, 2}), large + 6);
+
+    const Rect_<uint64> a(large, 0, 10, large + 2), b(large + 4, large, 10, 10);
+    EXPECT_EQ(a & b, Rect_<uint64>(large + 4, large, 6, 2));
+    EXPECT_EQ(a | b, Rect_<uint64>(large, 0, 14, large + 10));
+    EXPECT_EQ(a & Rect_<uint64>(1, 1, 5, 5), Rect_<uint64>());
+    EXPECT_TRUE(a.contains({large + 9, large + 1}) && !a.contains({large + 10, 1}) && !a.contains({5, 5}));
+}
+
 TEST(Types, RectanglesMeet) {
     const Rect picture(0, 0, 640, 480);
     EXPECT_EQ(picture & Rect(600, -10, 100, 20), Rect(600, 0, 40, 10));
