@@ -193,6 +193,8 @@ using IfNumber = std::enable_if_t<std::is_arithmetic_v<N>, int>;
 
 // One row or column. That of INT_MAX ends before it starts, and every view refuses it.
 constexpr Range only(int i) { return {i, static_cast<int>(static_cast<unsigned>(i) + 1)}; }
+
+enum class Empty {};  // what only empty braces convert to
 }  // namespace detail
 
 class KX_API Mat {
@@ -228,6 +230,7 @@ public:
     ~Mat();
     Mat& operator=(const Mat& m);
     Mat& operator=(Mat&& m) noexcept;
+    Mat& operator=(detail::Empty) { return *this = Mat(); }  // `m = {}`
 
     // A header over the caller's memory. Step 0 means packed rows; `steps` holds ndims - 1 steps, null means packed.
     Mat(int rows, int cols, int type, void* data, size_t step = 0);
@@ -558,6 +561,7 @@ public:
     Mat_(Mat_&&) = default;
     Mat_& operator=(const Mat_&) = default;
     Mat_& operator=(Mat_&&) = default;
+    Mat_& operator=(detail::Empty) { return *this = Mat_(); }
     Mat_& operator=(const Mat& m);      // shares an array of the same type, converts one of another depth
     Mat_& operator=(const MatExpr& e);  // computes in this type where the operation can, as in `Mat_<float>(bytes / 3)`
     Mat_& operator=(const Scalar& value) {
@@ -568,7 +572,7 @@ public:
     void create(int rows_, int cols_) { Mat::create(rows_, cols_, DataType<T>::type); }
     void create(Size size_) { Mat::create(size_, DataType<T>::type); }
     void push_back(const T& elem) { Mat::push_back(elem); }
-    void push_back(const Mat& elems) { Mat::push_back(elems); }
+    void push_back(const Mat& elems) { Mat::push_back(Mat_(elems)); }
     static MatExpr zeros(int rows, int cols);
     static MatExpr zeros(Size size);
     static MatExpr ones(int rows, int cols);

@@ -118,7 +118,7 @@ inline void Mat::take(Mat& m) noexcept {
     allocator = m.allocator;
     u = m.u;
 
-    m.flags = HEADER_MAGIC;
+    m.flags = HEADER_MAGIC | type();  // a header whose type is known to the compiler keeps it
     m.dims = m.rows = m.cols = 0;
     m.data = m.datastart = m.datatail = m.datacap = nullptr;
     m.allocator = nullptr;

@@ -52,6 +52,10 @@ public:
 
     void copyTo(SparseMat& m) const;
     void copyTo(Mat& m) const;
+    template <class T>
+    void copyTo(Mat_<T>& m) const {
+        convertTo(m, DataType<T>::type);
+    }
     void convertTo(SparseMat& m, int rtype, double alpha = 1) const;
     void convertTo(Mat& m, int rtype, double alpha = 1, double beta = 0) const;
 

@@ -22,6 +22,7 @@ public:
     ~UMat();
     UMat& operator=(const UMat& m);
     UMat& operator=(UMat&& m) noexcept;
+    UMat& operator=(detail::Empty) { return *this = UMat(); }
 
     // Views.
     UMat(const UMat& m, const Range& rowRange, const Range& colRange = Range::all());

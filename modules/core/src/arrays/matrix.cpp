@@ -120,7 +120,7 @@ Mat& Mat::adjustROI(int dtop, int dbottom, int dleft, int dright) {
 
 Mat Mat::reshape(int cn, int rows_) const {
     if (dims > 2 && rows_ > 0) {
-        const size_t width = total() / rows_;
+        const size_t width = total() * channels() / (cn > 0 ? cn : channels()) / rows_;
         KX_Require(width <= static_cast<size_t>(INT_MAX), Error::OutOfRange, "Bad new number of rows");
         const int sizes[] = {rows_, static_cast<int>(width)};
         return reshape(cn, 2, sizes);
