@@ -76,6 +76,12 @@ TEST(ElementsC, OfEveryKindOfArray) {
         EXPECT_ERROR(-5, "unrecognized or unsupported array type", kxGet2D(arr, 0, 0));
         delete static_cast<KxMat*>(arr);
     }
+    KxScalar value;
+    uchar pixel;
+    EXPECT_ERROR(-27, "", kxScalarToRawData(nullptr, &pixel, KX_8U, 0));
+    EXPECT_ERROR(-27, "", kxScalarToRawData(&value, nullptr, KX_8U, 0));
+    EXPECT_ERROR(-27, "", kxRawDataToScalar(nullptr, KX_8U, &value));
+    EXPECT_ERROR(-27, "", kxRawDataToScalar(&pixel, KX_8U, nullptr));
 }
 
 TEST(ElementsC, OfPlanarImages) {
@@ -149,6 +155,8 @@ TEST(SparseC, LayoutAndErrors) {
     EXPECT_TRUE(mat->indexOffset == 20 && mat->nodeSet->elem_size == 32);
     EXPECT_EQ(kxGetReal2D(mat.get(), 1, 2), 0);
     EXPECT_EQ(mat->nodeSet->active_count, 0);
+    KxSparseMatIterator it;
+    EXPECT_FALSE(kxInitSparseMatIterator(mat.get(), &it) || kxNextSparseNode(&it));
     kxSetReal1D(mat.get(), 7, 9);
     EXPECT_EQ(kxGetReal2D(mat.get(), 1, 2), 9);
     unsigned hash = 0x5BD1E995 + 2;

@@ -150,6 +150,15 @@ TEST(GraphC, WalksDepthFirst) {
     EXPECT_ERROR(-5, "vertex pointers coincide (or set to NULL)", kxGraphAddEdge(graph, 1, 1, nullptr, nullptr));
     EXPECT_ERROR(-27, "", kxGraphAddEdge(graph, 0, 1, nullptr, nullptr));
     EXPECT_ERROR(-204, "", kxGraphVtxDegree(graph, 0));
+
+    // A walk that was left early changes nothing for the next one.
+    kxClearGraph(graph);
+    for (KxGraphVtx*& vtx : vertices) kxGraphAddVtx(graph, nullptr, &vtx);
+    for (const auto& [a, b] : {Point(0, 2), Point(1, 2), Point(0, 1)}) kxGraphAddEdge(graph, a, b, nullptr, nullptr);
+    KxGraphScanner* scanner = kxCreateGraphScanner(graph, vertices[0], 64);
+    EXPECT_EQ(kxNextGraphItem(scanner), 64);
+    kxReleaseGraphScanner(&scanner);
+    EXPECT_EQ(walk(vertices[1], 8 | 16), (std::vector<int>{16, 16, -1}));
 }
 
 TEST(TreeC, WalksInOrder) {
@@ -174,6 +183,10 @@ TEST(TreeC, WalksInOrder) {
     EXPECT_EQ(walk(f, 5, kxPrevTreeNode), "fcedba");
     const Storage storage(kxCreateMemStorage(0));
     EXPECT_EQ(kxTreeToNodeSeq(a, sizeof(KxSeq), storage.get())->total, 6);
+    kxRemoveNodeFromTree(e, &frame);
+    kxInsertNodeIntoTree(e, c, &frame);
+    kxRemoveNodeFromTree(e, &frame);
+    EXPECT_EQ(walk(a, INT_MAX, kxNextTreeNode), "abdcf");
     kxRemoveNodeFromTree(b, &frame);
     EXPECT_EQ(walk(a, INT_MAX, kxNextTreeNode), "acf");
     kxRemoveNodeFromTree(a, &frame);

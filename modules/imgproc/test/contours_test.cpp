@@ -39,6 +39,9 @@ TEST(Contours, LengthsAndAreas) {
     EXPECT_EQ(contourArea(square, true), 100);
     EXPECT_EQ(contourArea(reversed, true), -100);
     EXPECT_EQ(contourArea(eight), 0);
+    Mat table(4, 2, KX_32SC2, Scalar(7, 7));
+    Mat(square).copyTo(table.col(1));
+    EXPECT_EQ(contourArea(table.col(1)), 100);
 }
 
 TEST(Contours, Rectangles) {

@@ -354,13 +354,21 @@ TEST(Drawing, CombinesLines) {
     const std::vector<Point> corner = {{0, 0}, {4, 0}, {4, 4}};
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, false, white); }),
               "#####\n....#\n....#\n....#\n....#\n");
-    EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, corner, true, white); }), "#####\n.#..#\n..#.#\n...##\n....#\n");
     const Mat column(corner), row = column.reshape(2, 1), coordinates = column.reshape(1);
-    for (const _InputArray& list : std::initializer_list<_InputArray>{corner, column, row, coordinates}) {
-        const std::string filled = "#####\n.####\n..###\n...##\n....#\n";
+    Mat table(3, 2, KX_32SC2, Scalar(9, 9));
+    column.copyTo(table.col(1));
+    const Mat second = table.col(1), lastTwo = table.reshape(1).colRange(2, 4);
+    const std::vector<Mat> nested = {second};
+    for (const _InputArray& list :
+         std::initializer_list<_InputArray>{corner, column, row, coordinates, second, lastTwo, nested}) {
+        const std::string outline = "#####\n.#..#\n..#.#\n...##\n....#\n",
+                          filled = "#####\n.####\n..###\n...##\n....#\n";
+        EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, list, true, white); }), outline);
         EXPECT_EQ(picture(5, 5, [&](Mat& m) { fillPoly(m, list, white); }), filled);
         EXPECT_EQ(picture(5, 5, [&](Mat& m) { drawContours(m, list, -1, white, FILLED); }), filled);
     }
+    EXPECT_EQ(picture(5, 5, [&](Mat& m) { fillConvexPoly(m, second, white); }),
+              picture(5, 5, [&](Mat& m) { fillConvexPoly(m, corner, white); }));
     const std::vector<std::vector<Point>> lists = {{}, {{1, 1}}, {{0, 3}, {2, 3}}};
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, false, white); }), ".....\n.....\n.....\n###..\n.....\n");
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, true, white); }), ".....\n.#...\n.....\n###..\n.....\n");
@@ -563,6 +571,7 @@ TEST(Drawing, ReachesCallersFromC) {
     EXPECT_EQ(a.y, 1);
     EXPECT_EQ(kxEllipse2Poly({0, 0}, {10, 10}, 0, 0, 360, arc, 90), 5);
     EXPECT_EQ(arc[1].y, 10);
+    EXPECT_ERROR(-27, "", kxEllipse2Poly({0, 0}, {10, 10}, 0, 0, 360, nullptr, 90));
 
     const auto color = [](double packed, int type) {
         const KxScalar v = kxColorToScalar(packed, type);

@@ -136,6 +136,10 @@ TEST(WarpMatrices, FromPoints) {
         }
     };
     expectMapped(getPerspectiveTransform(from, to), 4);
+    Mat pairs(4, 2, KX_32FC2);
+    Mat(from).copyTo(pairs.col(0));
+    Mat(to).copyTo(pairs.col(1));
+    expectMapped(getPerspectiveTransform(pairs.col(0), pairs.col(1)), 4);
     expectMapped(getAffineTransform(from.data(), to.data()), 3);
     const Mat three = Mat(from).rowRange(0, 3).reshape(1);
     expectMapped(getAffineTransform(three, Mat(to).rowRange(0, 3)), 3);

@@ -206,12 +206,14 @@ void setReal(const char* self, KxArr* arr, double value, Index... index) {
 }  // namespace
 
 void kxScalarToRawData(const KxScalar* scalar, void* data, int type, int extendTo12) {
+    KX_Require(scalar && data, Error::NullPointer, "");
     requirePixel(type, __func__);
     storePixel[KX_MAT_DEPTH(type)](scalar->val, data, KX_MAT_CN(type));
     if (extendTo12) repeatBytes(static_cast<uchar*>(data), KX_ELEM_SIZE(type), 12 * KX_ELEM_SIZE1(type));
 }
 
 void kxRawDataToScalar(const void* data, int type, KxScalar* scalar) {
+    KX_Require(data && scalar, Error::NullPointer, "");
     requirePixel(type, __func__);
     *scalar = {};
     loadPixel[KX_MAT_DEPTH(type)](data, scalar->val, KX_MAT_CN(type));

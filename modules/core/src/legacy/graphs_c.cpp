@@ -240,7 +240,7 @@ KxGraphScanner* kxCreateGraphScanner(KxGraph* graph, KxGraphVtx* start, int mask
     KxSeq* const stack = kxCreateSeq(0, sizeof(KxSet), sizeof(PathStep), storage.get());
     *scanner = {start, nullptr, nullptr, graph, stack, start ? -1 : 0, mask};
     forElements(graph, [](uchar* vtx) { reinterpret_cast<KxGraphVtx*>(vtx)->flags &= ~(Visited | OnPath); });
-    forElements(graph->edges, [](uchar* edge) { reinterpret_cast<KxGraphEdge*>(edge)->flags &= ~Visited; });
+    forElements(graph->edges, [](uchar* edge) { reinterpret_cast<KxGraphEdge*>(edge)->flags &= ~(Visited | Forward); });
     storage.release();  // found again through the stack
     return scanner.release();
 }

@@ -23,6 +23,7 @@ void kxInsertNodeIntoTree(void* node_, void* parent_, void* frame) {
     KX_Require(node_ && parent_, Error::NullPointer, "");
     TreeNode *const node = asNode(node_), *const parent = asNode(parent_);
     node->parent = parent_ == frame ? nullptr : parent;
+    node->prev = nullptr;
     node->next = parent->child;
     if (node->next) node->next->prev = node;
     parent->child = node;

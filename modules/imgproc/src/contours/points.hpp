@@ -6,11 +6,17 @@
 
 namespace kx {
 
+// Points that can be read one after the other: those in a column of a wider matrix are copied.
+inline Mat closedUp(Mat points) {
+    if (!points.isContinuous()) points = points.clone();
+    return points;
+}
+
 // A row of 32S or 32F points.
 class PointList {
 public:
     PointList(const Mat& points, const char* self, const char* assertion)
-        : mat_(points), count_(points.checkVector(2, -1, true)), isFloat_(points.depth() == KX_32F) {
+        : mat_(closedUp(points)), count_(mat_.checkVector(2)), isFloat_(points.depth() == KX_32F) {
         KX_RequireIn(self, count_ >= 0 && (isFloat_ || points.depth() == KX_32S), Error::AssertionFailed, assertion);
     }
 

@@ -6,6 +6,7 @@
 #include <span>
 #include <vector>
 
+#include "imgproc/src/contours/points.hpp"
 #include "imgproc/src/drawing/ink.hpp"
 #include "kestrix2/imgproc/drawing.hpp"
 
@@ -111,7 +112,7 @@ public:
     }
 
     int size() const { return size_; }
-    Mat operator[](int i) const { return own_.empty() ? lists_.getMat(i) : own_[i]; }
+    Mat operator[](int i) const { return closedUp(own_.empty() ? lists_.getMat(i) : own_[i]); }
 
 private:
     InputArrayOfArrays lists_;

@@ -238,7 +238,8 @@ void polylines(InputOutputArray img, InputArrayOfArrays _pts, bool isClosed, con
         lists.push_back(_pts.getMat());
     std::vector<const Point*> pts;
     std::vector<int> npts;
-    for (const Mat& list : lists) {
+    for (Mat& list : lists) {
+        list = closedUp(list);
         npts.push_back(countPoints(list, __func__));
         pts.push_back(list.ptr<Point>());
     }

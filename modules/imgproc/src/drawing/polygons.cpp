@@ -142,7 +142,7 @@ void fillConvexPoly(InputOutputArray _img, const Point* pts, int npts, const Sca
 }
 
 void fillConvexPoly(InputOutputArray img, InputArray _points, const Scalar& color, int lineType, int shift) {
-    const Mat points = _points.getMat();
+    const Mat points = closedUp(_points.getMat());
     KX_Assert(points.checkVector(2, KX_32S) >= 0);
     fillConvexPoly(img, points.ptr<Point>(), points.checkVector(2, KX_32S), color, lineType, shift);
 }

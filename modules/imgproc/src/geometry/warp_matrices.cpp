@@ -3,6 +3,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
+#include "imgproc/src/contours/points.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 
@@ -54,13 +55,13 @@ Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMet
 }
 
 Mat getAffineTransform(InputArray _src, InputArray _dst) {
-    const Mat src = _src.getMat(), dst = _dst.getMat();
+    const Mat src = closedUp(_src.getMat()), dst = closedUp(_dst.getMat());
     KX_Assert(src.checkVector(2, KX_32F) == 3 && dst.checkVector(2, KX_32F) == 3);
     return getAffineTransform(src.ptr<Point2f>(), dst.ptr<Point2f>());
 }
 
 Mat getPerspectiveTransform(InputArray _src, InputArray _dst, int solveMethod) {
-    const Mat src = _src.getMat(), dst = _dst.getMat();
+    const Mat src = closedUp(_src.getMat()), dst = closedUp(_dst.getMat());
     KX_Assert(src.checkVector(2, KX_32F) == 4 && dst.checkVector(2, KX_32F) == 4);
     return getPerspectiveTransform(src.ptr<Point2f>(), dst.ptr<Point2f>(), solveMethod);
 }

@@ -81,6 +81,7 @@ void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int lineCount,
 }
 
 int kxEllipse2Poly(KxPoint center, KxSize axes, int angle, int arcStart, int arcEnd, KxPoint* points, int delta) {
+    KX_Require(points, Error::NullPointer, "");
     std::vector<Point> pts;
     ellipse2Poly(fromC(center), Size(axes.width, axes.height), angle, arcStart, arcEnd, delta, pts);
     for (const Point& p : pts) *points++ = {p.x, p.y};
