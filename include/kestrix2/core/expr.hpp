@@ -4,7 +4,7 @@
 // Combining expressions folds factors, added scalars and transpositions into one record where it can, so that most
 // formulas are one pass without a temporary. The value is computed when the expression is assigned to an array or
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
-// `A * 2 - 250` of 200 is 150.
+// `A * 2 - 250` of 200 is 150. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way.
 //
 // An expression shares its operands and sees what is written to them before it is computed.
 //
@@ -97,7 +97,8 @@ struct KX_API MatExpr {
     Scalar s;
 };
 
-// Sums and differences. A number is the Scalar of its value: it meets the first channel.
+// Sums and differences. A number is the Scalar of its value: it meets the first channel in `A + 5`, but all channels
+// beside a factor, a second array or another type of the result. `Scalar::all` always meets all.
 KX_API MatExpr operator+(const Mat& a, const Mat& b);
 KX_API MatExpr operator+(const Mat& m, const Scalar& s);
 KX_API MatExpr operator+(const Scalar& s, const Mat& m);

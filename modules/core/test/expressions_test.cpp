@@ -31,11 +31,9 @@ const Formula elementWise[] = {
     FORMULA(a * 0.5 + b, scaleAdd(a, 0.5, b, dst)),
     FORMULA(2 * a - b * 3, addWeighted(a, 2, b, -3, 0, dst)),
     FORMULA((a + b + 5) * 0.5, addWeighted(a, 0.5, b, 0.5, 2.5, dst)),
-    FORMULA(a + colour - (b - colour), (subtract(a, b, dst), add(dst, Scalar(2, 4, 6), dst))),
     FORMULA(a * 2 - 250, a.convertTo(dst, -1, 2, -250)),
     FORMULA(a + 5, add(a, Scalar(5), dst)),
     FORMULA(5 - a, subtract(Scalar(5), a, dst)),
-    FORMULA(2 * (colour - a), (a.convertTo(dst, -1, -2), add(dst, Scalar(2, 4, 6), dst))),
     FORMULA(a / 4, a.convertTo(dst, -1, 0.25)),
     FORMULA(12 / (3 / a), a.convertTo(dst, -1, 4)),
     FORMULA(90 / (2 * a), divide(45, a, dst)),
@@ -116,6 +114,52 @@ TEST(Expressions, AreOneOperation) {
     for (int type : {KX_32F, KX_64F, KX_32FC2}) check(products, numbers(4, 4, type, 1), numbers(4, 4, type, 2));
 }
 
+TEST(Expressions, HoldThePlainValueCutOnce) {
+    const struct {
+        const char* text;
+        MatExpr (*build)(Mat a, Mat b, Scalar s);
+        double (*plain)(double a, double b, double s);
+    } formulas[] = {
+#define VALUE(...) []([[maybe_unused]] auto a, [[maybe_unused]] auto b, [[maybe_unused]] auto s) { return __VA_ARGS__; }
+#define PLAIN(...) {#__VA_ARGS__, VALUE(__VA_ARGS__), VALUE(__VA_ARGS__)}
+        PLAIN(a + s),           PLAIN(s - a),           PLAIN((s - a) * 0.5),
+        PLAIN(s - a * 0.5),     PLAIN(a * 2 - s),       PLAIN(-1.4 * (a + s) + s),
+        PLAIN(a + b - s),       PLAIN(s + (a - b)),     PLAIN(a + s - (b - s)),
+        PLAIN(s - (a + b) / 3), PLAIN(a * 0.7 + b - s), PLAIN((a - 2.5 * b + s) * -3),
+        PLAIN(a * 2 - 250),     PLAIN((a + b + 5) / 2), PLAIN(7.5 - (a - b) * 1.4),
+#undef PLAIN
+#undef VALUE
+    };
+    for (const int n : {2, 70})  // less than a vector; vectors and a rest
+        for (const int cn : {1, 3})
+            for (int depth = KX_8U; depth <= KX_64F; depth++) {
+                const auto row = [=](std::initializer_list<double> numbers) {
+                    Mat m(1, n, KX_64FC(cn)), typed;
+                    for (int i = 0; i < n * cn; i++) m.ptr<double>()[i] = numbers.begin()[i % numbers.size()];
+                    m.convertTo(typed, depth);
+                    return typed;
+                };
+                const Mat a = row({200, 0, 7, 255, -3, 100, 2.5, 40000, -40000, 1, 30}), b = row({100, 2.5, 250, -9});
+                const Mat_<double> x = a.reshape(1), y = b.reshape(1);
+                for (const Scalar& s : {Scalar(250, 250, 250), Scalar(127.5, -20, 1000)})
+                    for (const auto& [text, build, plain] : formulas) {
+                        Mat result = a.clone();
+                        result = build(result, b, s);  // in place
+                        ASSERT_EQ(result.type(), a.type());
+                        const Mat_<double> r = result.reshape(1);
+                        for (int i = 0; i < n * cn; i++) {
+                            const double exact = plain(x(i), y(i), s[i % cn]);
+                            Mat_<double> cut(1, 1, exact);
+                            Mat(cut).convertTo(result, depth);
+                            result.convertTo(cut, KX_64F);
+                            ASSERT_TRUE(r(i) == cut(0) || std::abs(r(i) - exact) < (depth <= KX_32S ? 0.51 : 0.05))
+                                << text << " of " << x(i) << ", " << y(i) << " and " << s[i % cn] << " is " << r(i)
+                                << " instead of " << exact << ", type " << a.type() << ", length " << n;
+                        }
+                    }
+            }
+}
+
 TEST(Expressions, AreArguments) {
     const Mat a = numbers(2, 3, KX_32F, 1), b = numbers(2, 4, KX_32F, 2), c = numbers(5, 2, KX_32F, 3);
     for (const MatExpr& e : {a.t() * b, (b.t() * a).t(), a.t() * c.t() * Mat::eye(5, 5, KX_32F)})
@@ -137,6 +181,9 @@ TEST(Expressions, OfTheSameArraySaturateOnce) {
     EXPECT_EQ(known(0), 300);
     EXPECT_EQ((Mat_<double>(a / 400)(0)), 0.5);
     EXPECT_EQ((Mat_<float>(a + a)(0)), 255) << "a sum of bytes is one";
+    const Mat color(1, 1, KX_8UC3, Scalar(200, 100, 1));
+    EXPECT_EQ(Mat_<Vec3f>(color + Scalar(100, 1, 2))(0), Vec3f(300, 101, 3));
+    EXPECT_EQ(Mat_<Vec3f>(color * 0.5 - Scalar(1, 60, 1))(0), Vec3f(99, -10, -0.5));
 }
 
 TEST(Expressions, MakeConstantArrays) {

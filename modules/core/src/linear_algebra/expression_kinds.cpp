@@ -53,12 +53,31 @@ MatExpr MatOp_AddEx::makeExpr(Mat a, Mat b, double alpha, double beta, const Sca
     return {&instance, 0, std::move(a), std::move(b), Mat(), alpha, beta, s};
 }
 
+namespace {
+
+// An expression with a color, whose value is cut to the type only as a whole.
+void computeWide(const MatExpr& e, Mat& m, int type) {
+    const auto needsDouble = [](int depth) { return depth == KX_32S || depth == KX_64F; };
+    const int depth = needsDouble(e.a.depth()) || needsDouble(KX_MAT_DEPTH(type)) ? KX_64F : KX_32F;
+    Mat sum;
+    if (e.b.data)
+        addWeighted(e.a, e.alpha, e.b, e.beta, 0, sum, depth);
+    else
+        e.a.convertTo(sum, depth, e.alpha);
+    kx::add(sum, e.s, sum);
+    sum.convertTo(m, type);
+}
+
+}  // namespace
+
 void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
     const double alpha = e.alpha, beta = e.beta;
-    const bool isReal = e.s.isReal();
-    if (!b.data && isReal && (std::abs(alpha) != 1 || (m.data && !isOwnType(e, _type))))
-        return a.convertTo(m, _type, alpha, e.s[0]);
+    const bool isReal = e.s.isReal(), isWide = !isReal && a.depth() <= KX_32S;
+    if (!b.data && (std::abs(alpha) != 1 || (m.data && !isOwnType(e, _type)))) {
+        if (isReal) return a.convertTo(m, _type, alpha, e.s[0]);
+        if (isWide) return computeWide(e, m, _type == -1 ? a.type() : _type);
+    }
 
     compute(e, m, _type, [&](Mat& dst) {
         if (!b.data) {
@@ -67,6 +86,7 @@ void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
             a.convertTo(dst, a.type(), alpha);
             return kx::add(dst, e.s, dst);
         }
+        if (isWide && a.type() == b.type()) return computeWide(e, dst, a.type());
         if (isReal && e.s[0] != 0) return addWeighted(a, alpha, b, beta, e.s[0], dst);
         if (alpha == 1 && beta == 1)
             kx::add(a, b, dst);
