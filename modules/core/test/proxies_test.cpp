@@ -141,5 +141,34 @@ TEST(OutputArray, LeavesWhatIsFixed) {
     EXPECT_THROW(_OutputArray(s).create(1, 4, KX_64F), Exception);
 }
 
+// Nothing goes in, so nothing comes out: of an empty vector, and between views without rows.
+TEST(Proxies, NothingIsDoneWithoutElements) {
+    std::vector<Point2f> corners, moved{{1, 2}};
+    perspectiveTransform(corners, moved, Mat::eye(3, 3, KX_64F));
+    EXPECT_TRUE(moved.empty());
+    std::vector<float> none, some{1};
+    sort(none, some, SORT_ASCEND);
+    EXPECT_TRUE(some.empty());
+
+    const Mat log(9, 3, KX_32F, 1), from = log.rowRange(5, 5), to = log.rowRange(0, 0);
+    from.copyTo(to);
+    from.convertTo(to, KX_32F, 2);
+    flip(from, to, 0);
+    EXPECT_EQ(to.type(), KX_32F);
+}
+
+// As a program has them that uses both namespaces.
+TEST(Proxies, CallsGoToTheLibraryAndNotToTheStandardOne) {
+    using namespace std;
+    vector<float> a{3, 1, 2}, b{2, 2, 2}, result;
+    min(a, b, result);
+    EXPECT_EQ(result, (vector<float>{2, 1, 2}));
+    sort(a, result, SORT_DESCEND);
+    EXPECT_EQ(result, (vector<float>{3, 2, 1}));
+    Mat image(2, 3, KX_32F, Scalar(4)), sums;
+    reduce(image, sums, 0, KX_REDUCE_SUM);
+    EXPECT_EQ(sums.at<float>(2), 8);
+}
+
 }  // namespace
 }  // namespace kx

@@ -95,12 +95,13 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
 
 constexpr int maxByteChannels = 4;
 
-// Whether an operation with a scalar is better done by runOnBytes. Groups are whole in a whole block, but for 3
-// channels.
+// Whether an operation with a scalar is better done by runOnBytes. Sums of another type (those have no parameters) are
+// computed faster. Groups are whole in a whole block, but for 3 channels.
 bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
     const int cn = src.channels();
     return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() * cn >= 2000 &&
-           (src.type() != op.type || dst.type() != op.result) && !(cn == 3 && op.grouped);
+           (src.type() != op.type || dst.type() != op.result) && (op.params || src.type() == dst.type()) &&
+           !(cn == 3 && op.grouped);
 }
 
 // Reads the results from a table, made of those for all 256 bytes. Mostly they follow a line, which is computed faster.
@@ -161,12 +162,6 @@ void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, 
 // Empty arrays agree whatever their number of dimensions, 0 or 2.
 bool sameSize(const Mat& a, const Mat& b) {
     return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
-}
-
-// The array of an operand. An empty vector has a type too.
-Mat getOperand(InputArray in) {
-    if (in.kind() == _InputArray::STD_VECTOR_VALUES && in.empty()) return Mat(in.size(), in.type());
-    return in.getMat();
 }
 
 // Whether two operands that keep their type are arrays to be taken element by element.
@@ -294,7 +289,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         runDirectly(_src1, _src2, _dst, table.kernels, false, params))
         return;
 
-    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
+    Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
     const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
@@ -372,7 +367,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                bool bitwise) {
     if (_mask.kind() == _InputArray::NO_ARRAY && runDirectly(_src1, _src2, _dst, table, bitwise, nullptr)) return;
 
-    Mat src1 = getOperand(_src1), src2 = getOperand(_src2);
+    Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
     const bool arrays = areArrays(src1, kind1, src2, kind2);

@@ -44,7 +44,10 @@ Size vectorSize(const void* vector, int type) {
 
 Mat overVector(const void* vector, int type) {
     const VectorStorage s = storage(vector);
-    return s.bytes() ? Mat(vectorSize(vector, type), type, s.begin) : Mat();
+    if (s.bytes()) return Mat(vectorSize(vector, type), type, s.begin);
+    Mat none;
+    none.flags |= type;
+    return none;
 }
 
 template <int ElemSize>
@@ -683,6 +686,7 @@ void _OutputArray::createSameSize(const _InputArray& source, int mtype) const {
 }
 
 void _OutputArray::release() const {
+    if (fixedSize() && empty()) return;  // a view without elements
     KX_Assert(!fixedSize());
     switch (kind()) {
         case NO_ARRAY:

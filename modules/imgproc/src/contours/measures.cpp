@@ -41,6 +41,7 @@ double contourArea(InputArray contour, bool oriented) {
 
 Rect boundingRect(InputArray array) {
     const Mat m = array.getMat();
+    if (m.empty()) return Rect();
     return m.depth() == KX_8U ? maskBoundingRect(m) : pointSetBoundingRect(m);
 }
 
