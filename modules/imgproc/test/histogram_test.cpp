@@ -186,12 +186,13 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
 TEST(Histogram, CompareInSixWays) {
     const Mat a = Mat_<float>{{1, 2, 3, 4}}, b = Mat_<float>{{1, 0, 0, 0}}, c = Mat_<float>{{0, 1, 0, 0}};
     constexpr double alike[] = {1, 0, 10, 0, 0, 0}, apart[] = {-1 / 3., 1, 0, 1, 4, 10 * M_LN10};
+    SparseMat first(b);
+    first.ref<float>(0, 2) = 0;  // stored, but as empty as the others
     for (int method = HIST_CORRELATION; method <= HIST_KULLBACK_LEIBLER; method++) {
         EXPECT_EQ(compareHist(a, a, method), alike[method]) << method;
         EXPECT_NEAR(compareHist(b, c, method), apart[method], 1e-14) << method;
         EXPECT_EQ(compareHist(SparseMat(a), SparseMat(a), method), alike[method]) << method;
-        const double ofFirst = method == HIST_CHI_SQUARE_ALTERNATIVE ? 2 : apart[method];  // whose bins alone count
-        EXPECT_NEAR(compareHist(SparseMat(b), SparseMat(c), method), ofFirst, 1e-14) << method;
+        EXPECT_NEAR(compareHist(first, SparseMat(c), method), apart[method], 1e-14) << method;
     }
     EXPECT_ERROR(-5, "Unknown comparison method", compareHist(a, a, 6));
     EXPECT_ERROR(-215, "A.size == arrays[i0]->size", compareHist(a, Mat(1, 3, KX_64F), 0));

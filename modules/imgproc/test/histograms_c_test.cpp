@@ -83,7 +83,7 @@ TEST(HistogramC, BinsAreChangedAndSearched) {
 
 TEST(HistogramC, Compare) {
     const Mat values[] = {Mat_<float>{{1e8f, 2, 0, 4}}, Mat_<float>{{1, 3, 3, 0}}};
-    for (int method = 0; method < 5; method++) {
+    for (int method = 0; method < 6; method++) {
         double results[2];
         for (const int type : {0, 1}) {
             const Histogram a = make({4}, type), b = make({4}, type);
@@ -93,9 +93,9 @@ TEST(HistogramC, Compare) {
             }
             results[type] = kxCompareHist(a.get(), b.get(), method);
         }
-        // Sparse ones subtract in double precision, and look at the bins of the first histogram alone.
+        // Sparse ones subtract in double precision.
         const double fromDense = method == 1 ? results[0] - 2 : method == 4 ? results[0] - 6 : results[0];
-        EXPECT_NEAR(results[1], fromDense, method == 4 ? 8 : 1e-9) << method;
+        EXPECT_NEAR(results[1], fromDense, 1e-6) << method;
     }
     EXPECT_ERROR(-205, "One of histograms is sparse and other is not",
                  kxCompareHist(make({4}, 0).get(), make({4}, 1).get(), 0));

@@ -274,9 +274,11 @@ double kxCompareHist(const KxHistogram* hist1, const KxHistogram* hist2, int met
             result += method == HIST_INTERSECTION ? (x <= y ? x : y) : std::sqrt(x * y);
         }
     });
-    forBins(b, [&](double y, auto) {
+    forBins(b, [&](double y, KxSparseNode* node) {
         sums.s2 += y;
         sums.s22 += y * y;
+        // What only the second one has differs by all of it.
+        if (method == HIST_CHI_SQUARE_ALTERNATIVE && !sparseValue(a, indicesOf(b, node), Missing::Ignore)) result += y;
     });
     if (method == HIST_CORRELATION) {
         double binCount = 1;

@@ -22,6 +22,11 @@ double chiSquare(float a, float b, int method) {
     return std::abs(whole) > DBL_EPSILON ? double(difference) * difference / whole : 0;
 }
 
+// Adds a times the logarithm of a / b. What the first histogram doesn't have tells nothing.
+void addDivergence(double a, double b, double& sum) {
+    if (std::abs(a) > DBL_EPSILON) sum = std::fma(a, math::log(a / (std::abs(b) > DBL_EPSILON ? b : almostNone)), sum);
+}
+
 // Four floats add up side by side, the rest one by one.
 double intersection(const float* a, const float* b, int n) {
     float sums[4] = {};
@@ -57,8 +62,7 @@ double compareHist(InputArray _H1, InputArray _H2, int method) {
                 if (method == HIST_CHI_SQUARE || method == HIST_CHI_SQUARE_ALTERNATIVE) {
                     result += chiSquare(h1[i], h2[i], method);
                 } else if (method == HIST_KULLBACK_LEIBLER) {
-                    if (std::abs(a) > DBL_EPSILON)
-                        result = std::fma(a, math::log(a / (std::abs(b) > DBL_EPSILON ? b : almostNone)), result);
+                    addDivergence(a, b, result);
                 } else {
                     sums.s1 += a;
                     sums.s2 += b;
@@ -104,8 +108,11 @@ double compareHist(const SparseMat& H1, const SparseMat& H2, int method) {
         else if (method == HIST_BHATTACHARYYA)
             result += std::sqrt(product);
         else if (method == HIST_KULLBACK_LEIBLER)
-            result = std::fma(x, math::log(x / (y != 0 ? double(y) : almostNone)), result);
+            addDivergence(x, y, result);
     }
+    if (method == HIST_CHI_SQUARE_ALTERNATIVE)
+        for (SparseMatConstIterator it = b->begin(); it != b->end(); ++it)
+            if (!a->find<float>(it.node()->indices)) result += chiSquare(0, it.value<float>(), method);
     if (method == HIST_CORRELATION || method == HIST_BHATTACHARYYA)
         for (SparseMatConstIterator it = b->begin(); it != b->end(); ++it) {
             const double y = it.value<float>();
