@@ -66,7 +66,7 @@ public:
 KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 5, bool random = false);
 
 // Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
-// that no exposure holds follow from the others. For 3 channels.
+// that no exposure holds, or only pixels that have them in all exposures, follow from the others. For 3 channels.
 //
 // Brightest values that are cut unevenly, as in JPEG files, give coloured speckles: set what is above 240 to 255 first.
 class KX_API CalibrateRobertson : public CalibrateCRF {

@@ -148,13 +148,20 @@ TEST(Exposures, CalibrationFindsTheResponse) {
             }
         }
     }
-    // So does what no exposure holds: all even values, and those from 216 on.
+    // So does what no exposure tells about: all even values, those from 216 on, and what is black or white in all.
     const std::vector<float> shorter = {0.25f, 0.5f, 1};
     std::vector<Mat> odd = photograph(softScene(60, 200, 3) * 0.3, shorter, response);
-    for (Mat& image : odd) image |= Scalar::all(1);
-    Mat whole;
+    for (Mat& image : odd) {
+        image |= Scalar::all(1);
+        image.row(0) = Scalar::all(0);
+        image.row(1) = Scalar::all(255);
+    }
+    Mat whole, once;
+    createCalibrateRobertson(30, 1000)->process(odd, whole, shorter);  // content with the first round
+    createCalibrateRobertson(1)->process(odd, once, shorter);
+    EXPECT_TRUE(same(whole, once));
     createCalibrateRobertson()->process(odd, whole, shorter);
-    EXPECT_GT(whole.at<Vec3f>(0)[0], 0);
+    EXPECT_GT(whole.at<Vec3f>(0)[0], 1e-5);
     for (int z = 40; z < 256; z += 5) {
         const double light = std::pow(z / 30., 1 / 0.6) * scale;
         EXPECT_NEAR(whole.at<Vec3f>(z)[1], light, 0.06 * light) << z;

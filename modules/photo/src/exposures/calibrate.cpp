@@ -177,22 +177,23 @@ public:
         Mat response;
         linearResponse(channels).convertTo(response, KX_32F, 1. / 128);
 
-        const Mat reciprocals = 1 / countValues(exposures.images);
+        const Mat reciprocals = 1 / countValues(exposures.images), telling = tellingValues(exposures.images);
         const Ptr<MergeRobertson> merging = createMergeRobertson();
         for (int k = 0; k < iterations_; k++) {
             merging->process(exposures.images, radiance_, exposures.times, response);
             Mat next = Mat::zeros(response.size(), response.type());
             for (size_t i = 0; i < exposures.images.size(); i++) addUp(exposures.images[i], exposures.times[i], next);
             next = next.mul(reciprocals);
-            const Mat middle = withoutGaps(next).row(128);
+            const Mat middle = withoutGaps(next, telling).row(128);
             for (int z = 0; z < levels; z++)
                 for (int c = 0; c < channels; c++) next.ptr<float>(z)[c] /= middle.ptr<float>()[c];
+            next = withoutGaps(next, telling);
 
             const double change = norm(next, response, NORM_L1);
-            next.copyTo(response);
+            response = next;
             if (threshold_ > static_cast<float>(change / channels)) break;
         }
-        withoutGaps(response).copyTo(createOutput(dst, levels, 1, response.type(), {}));
+        response.copyTo(createOutput(dst, levels, 1, response.type(), {}));
     }
 
     int getMaxIter() const override { return iterations_; }
@@ -219,6 +220,24 @@ private:
         return result;
     }
 
+    // Whether a pixel that has the value changes between exposures. One that is black or white in all of them tells
+    // nothing, and would make the value darker in every round.
+    static Mat tellingValues(const std::vector<Mat>& images) {
+        const int channels = images[0].channels();
+        Mat telling(levels, 1, KX_8UC(channels), Scalar::all(images.size() == 1));
+        for (size_t k = 1; k < images.size(); k++)
+            forRuns(
+                INT_MAX,
+                [&](const auto& data, int n) {
+                    for (int x = 0; x < n; x++)
+                        for (int i = x * channels, c = 0; c < channels; i++, c++)
+                            if (data[0][i] != data[1][i])
+                                telling.ptr(data[0][i])[c] = telling.ptr(data[1][i])[c] = true;
+                },
+                images[0], images[k]);
+        return telling;
+    }
+
     void addUp(const Mat& image, float time, Mat& sums) const {
         const int channels = image.channels();
         float* const sum = sums.ptr<float>();
@@ -233,17 +252,19 @@ private:
         forRuns(INT_MAX, add, image, radiance_);
     }
 
-    // Fills in the values that no pixel has, which are NaN so far. Between others they lie on a line. Beyond them light
-    // goes on as the power of the value that it is there; cameras have 1 to 3.
-    static Mat withoutGaps(const Mat& response) {
+    // Fills in the values that no pixel tells about. Between others they lie on a line. Beyond them light goes on as
+    // the power of the value that it is there; cameras have 1 to 3.
+    static Mat withoutGaps(const Mat& response, const Mat& telling) {
         Mat whole = response.clone();
         for (int c = 0; c < whole.channels(); c++) {
             const auto at = [&](int z) -> float& { return whole.ptr<float>(z)[c]; };
             std::vector<int> known;
             for (int z = 0; z < levels; z++)
-                if (!std::isnan(at(z))) known.push_back(z);
-            if (known.empty()) continue;
-            if (at(known.back()) == 0) at(0) = 1.f / 129;  // black throughout, which any camera would show
+                if (at(z) > 0 && telling.ptr(z)[c]) known.push_back(z);
+            if (known.empty()) {  // black throughout, which any camera would show
+                at(0) = 1.f / 129;
+                known.push_back(0);
+            }
 
             const int low = known[known.size() / 4], high = known[known.size() * 3 / 4];
             const float power = math::log(at(high) / at(low)) / math::log((high + 1.f) / (low + 1.f));
