@@ -170,6 +170,10 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     createCalibrateRobertson()->process(odd, whole, shorter);  // no blue at all
     EXPECT_TRUE(checkRange(whole, true, nullptr, 1e-7, 100));
 
+    const std::vector<Mat> white(2, Mat(9, 9, KX_8U, Scalar(255)));
+    createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
+    EXPECT_TRUE(same(whole, Mat(256, 1, KX_32F, Scalar(1))));
+
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
     const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);
     Mat found;

@@ -39,12 +39,7 @@ public:
         const std::vector<Point> places = samplePlaces(images[0].size());
 
         std::vector<Mat> responses(channels);
-        for (int c = 0; c < channels; c++) {
-            Mat solution;
-            if (samples_ < manySamples || !solveForCurve(exposures, places, c, solution))
-                solveForAll(exposures, places, c, solution);
-            solution.rowRange(0, levels).convertTo(responses[c], KX_32F);
-        }
+        for (int c = 0; c < channels; c++) solveForCurve(exposures, places, c).convertTo(responses[c], KX_32F);
         const Mat dst = createOutput(_dst, levels, 1, KX_32FC(channels), {});
         merge(responses, dst);
         exp(dst, dst);
@@ -58,67 +53,46 @@ public:
     void setRandom(bool value) override { random_ = value; }
 
 private:
-    static constexpr int manySamples = 200;
-
-    static int valueAt(const Mat& image, Point place, int channel) {
-        return image.ptr(place.y)[place.x * image.channels() + channel];
-    }
-
-    void solveForAll(const Exposures& exposures, const std::vector<Point>& places, int c, Mat& solution) const {
-        const std::vector<Mat>& images = exposures.images;
-        const int count = static_cast<int>(places.size()), equations = count * static_cast<int>(images.size());
-        Mat system = Mat::zeros(equations + levels + 1, levels + count, KX_64F);
-        Mat right = Mat::zeros(system.rows, 1, KX_64F);
-        int row = 0;
-        for (int i = 0; i < count; i++)
-            for (size_t j = 0; j < images.size(); j++, row++) {
-                const int z = valueAt(images[j], places[i], c);
-                const float weight = weights_.at<float>(z);
-                system.at<double>(row, z) = weight;
-                system.at<double>(row, levels + i) = -weight;
-                right.at<double>(row) = weight * math::log(exposures.times[j]);
-            }
-        addCurve(system, row);
-        solve(system, right, solution, DECOMP_SVD);
-    }
-
     // The time for all unknowns grows with the cube of the places. But each radiance is in the equations of one place
-    // only: a reflection of these leaves it in the first, and the others tell about the curve alone. False if they
-    // don't determine it.
-    bool solveForCurve(const Exposures& exposures, const std::vector<Point>& places, int c, Mat& solution) const {
+    // only: a reflection of these leaves it in the first, and the others tell about the curve alone.
+    Mat solveForCurve(const Exposures& exposures, const std::vector<Point>& places, int c) const {
         const std::vector<Mat>& images = exposures.images;
         const int n = static_cast<int>(images.size()), equations = static_cast<int>(places.size()) * (n - 1);
-        if (equations == 0) return false;
         Mat system = Mat::zeros(equations + levels, levels, KX_64F);
         Mat right = Mat::zeros(system.rows, 1, KX_64F);
+        std::vector<int> values(n);
         std::vector<double> weights(n), mirror(n);
         int row = 0;
         for (const Point place : places) {
             double squares = 0;
             for (int j = 0; j < n; j++) {
-                weights[j] = weights_.at<float>(valueAt(images[j], place, c));
+                values[j] = images[j].ptr(place.y)[place.x * images[j].channels() + c];
+                weights[j] = weights_.at<float>(values[j]);
                 squares += weights[j] * weights[j];
             }
+            if (std::equal(values.begin() + 1, values.end(), values.begin())) continue;  // tells nothing but rounding
             for (int j = 0; j < n; j++) mirror[j] = weights[j] / std::sqrt(squares);
             mirror[0] += 1;
             for (int i = 1; i < n; i++, row++)
                 for (int j = 0; j < n; j++) {
                     const double share = weights[j] * ((i == j) - mirror[i] * mirror[j] / mirror[0]);
-                    system.at<double>(row, valueAt(images[j], place, c)) += share;
+                    system.at<double>(row, values[j]) += share;
                     right.at<double>(row) += share * math::log(exposures.times[j]);
                 }
         }
         addCurve(system, row);
         // The squared system costs half of the digits, which come back as it is solved again for what is left.
-        Mat square, change;
+        Mat square, change, solution = Mat::zeros(levels, 1, KX_64F);
         mulTransposed(system, square, true);
-        solution = Mat::zeros(levels, 1, KX_64F);
-        for (int round = 0; round < 3; round++) {
+        bool solved = true;
+        for (int round = 0; round < 3 && solved; round++) {
             const Mat left = right - system * solution;
-            if (!solve(square, system.t() * left, change, DECOMP_CHOLESKY)) return false;
+            solved = solve(square, system.t() * left, change, DECOMP_CHOLESKY);
             solution += change;
         }
-        return norm(change, NORM_INF) < 1e-10;
+        // Exposures that don't determine the curve leave it as flat as can be.
+        if (!solved || !(norm(change, NORM_INF) < 1e-10)) solve(system, right, solution, DECOMP_SVD);
+        return solution;
     }
 
     // The equations without a place, from `row` on.
