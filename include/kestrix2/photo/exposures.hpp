@@ -31,8 +31,8 @@ public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;
     virtual void process(InputArrayOfArrays src, std::vector<Mat>& dst) = 0;
 
-    // The steps: the shift of `img1` that fits `img0`; an image moved, with 0 where nothing is left; the pixels above
-    // the median, and those far enough from it to count.
+    // The steps: the shift of `img1` that fits `img0`, none if that fits about as well; an image moved, with 0 where
+    // nothing is left; the pixels above the median, and those far enough from it to count.
     virtual Point calculateShift(InputArray img0, InputArray img1) = 0;
     virtual void shiftMat(InputArray src, OutputArray dst, const Point shift) = 0;
     virtual void computeBitmaps(InputArray img, OutputArray tb, OutputArray eb) = 0;

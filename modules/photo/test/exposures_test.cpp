@@ -274,6 +274,20 @@ TEST(Exposures, Alignment) {
     align->process(images, dst);
     for (const Mat& image : dst) EXPECT_EQ(image.size(), Size(160 - 16, 120 - 17));
 
+    // What stands still stays, however little there is to see beside the noise.
+    Mat sky(120, 160, KX_32F, Scalar(100)), horizon = sky.clone(), stars = sky / 5;
+    horizon.rowRange(70, 120) = Scalar(40);
+    for (int i = 0; i < 30; i++) stars.at<float>(random.uniform(0, 120), random.uniform(0, 160)) = 200;
+    for (const Mat& picture : {sky, horizon, stars})
+        for (const int deviation : {0, 4}) {
+            Mat grain(120, 160, KX_32F), taken[2];
+            for (Mat& image : taken) {
+                random.fill(grain, RNG::NORMAL, 0, deviation);
+                add(picture, grain, image, noArray(), KX_8U);
+            }
+            EXPECT_EQ(createAlignMTB()->calculateShift(taken[0], taken[1]), Point()) << deviation;
+        }
+
     // More levels than so few rows can have.
     Mat gray;
     cvtColor(images[1], gray, COLOR_RGB_TO_GRAY);

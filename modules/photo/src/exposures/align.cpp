@@ -4,6 +4,7 @@
 // least in this is found in small versions of them first, and then made exact level by level.
 #include <bit>
 #include <climits>
+#include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
@@ -124,23 +125,30 @@ public:
             small1.push_back(halved(small1.back()));
         }
         Point shift(0, 0);
+        Mat sides0, sides1;
+        int64_t least = 0;
         for (int level = top; level >= 0; level--) {
-            const Mat sides0 = sidesOf(small0[level], excludeRange_), sides1 = sidesOf(small1[level], excludeRange_);
+            sides0 = sidesOf(small0[level], excludeRange_);
+            sides1 = sidesOf(small1[level], excludeRange_);
             const Point around = shift * 2;
             shift = around;
-            int64_t least = static_cast<int64_t>(sides0.total());
+            least = differences(sides0, sides1, around);
             for (int dx = -1; dx <= 1; dx++)
                 for (int dy = -1; dy <= 1; dy++) {
                     const Point candidate = around + Point(dx, dy);
                     const bool overlap = std::abs(candidate.x) < sides0.cols && std::abs(candidate.y) < sides0.rows;
-                    if (!overlap) continue;
+                    if (!overlap || candidate == around) continue;
                     const int64_t count = differences(sides0, sides1, candidate);
                     if (count >= least) continue;
                     least = count;
                     shift = candidate;
                 }
         }
-        return shift;
+        if (shift == Point()) return shift;
+        // Noise alone makes some shift look better than none: it has to be so by more than chance.
+        const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
+        const double unmoved = differences(sides0, sides1, Point()) * common / static_cast<double>(sides0.total());
+        return static_cast<double>(least) < unmoved - 3 * std::sqrt(unmoved) ? shift : Point();
     }
 
     void shiftMat(InputArray _src, OutputArray dst, const Point by) override {
