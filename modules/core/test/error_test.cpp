@@ -156,5 +156,34 @@ TEST(Memory, AlignedBlocks) {
     EXPECT_ERROR(-4, "Failed to allocate 18446744073709551615 bytes", fastMalloc(SIZE_MAX));
 }
 
+TEST(Memory, LargeBlocksComeBack) {
+    void* const block = fastMalloc(1 << 20);
+    fastFree(block);
+    void* const next = fastMalloc(900 << 10);
+#ifndef __SANITIZE_ADDRESS__
+    EXPECT_EQ(next, block);
+#endif
+    fastFree(next);
+
+    // Each has one owner at a time, and all the room that was asked for.
+    const auto work = [](int name) {
+        RNG rng(name);
+        std::pair<int*, size_t> blocks[8] = {};
+        for (int i = 0; i < 300; i++) {
+            auto& [p, size] = blocks[rng.uniform(0, 8)];
+            EXPECT_TRUE(!p || (p[0] == name && p[size / 2] == name && p[size - 1] == name));
+            fastFree(p);
+            size = size_t(1000) << rng.uniform(0, 14);
+            size += rng.uniform(0, int(size));
+            p = static_cast<int*>(fastMalloc(size * sizeof(int)));
+            p[0] = p[size / 2] = p[size - 1] = name;
+        }
+        for (auto& [p, size] : blocks) fastFree(p);
+    };
+    std::thread others[] = {std::thread(work, 1), std::thread(work, 2)};
+    work(3);
+    for (std::thread& t : others) t.join();
+}
+
 }  // namespace
 }  // namespace kx

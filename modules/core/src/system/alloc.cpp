@@ -1,19 +1,100 @@
-// Aligned allocation. A block keeps the address that malloc returned in the 8 bytes before it.
+// Aligned allocation. A block keeps its size and the address that malloc returned in the 16 bytes before it.
+#include <pthread.h>
 #include <sys/mman.h>
 
+#include <algorithm>
+#include <atomic>
 #include <cstdint>
 #include <cstdlib>
 
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/memory.hpp"
 
+// Only the run times of sanitizers have it. They must see what is used after it was freed.
+extern "C" [[gnu::weak]] size_t __sanitizer_get_heap_size();
+
 namespace kx {
 
 namespace {
 
-// Large blocks come from the system, and go back to it, each time: it takes longer to find their memory page by page
-// than to work on it. They lie in large pages, if the system has any, each somewhere else in its first one: arrays that
-// begin alike compete for the same places in the caches.
+struct Block {
+    size_t size;
+    void* raw;  // as malloc returned it
+};
+
+// The large blocks that were freed last, for those who need new ones: to get memory from the system, page by page,
+// takes longer than to work on it. A thread gets its own ones back first, which its caches may still hold. It never
+// waits for long: who holds the lock may have been interrupted, or be missing in a forked process. Then it goes on
+// without these blocks. They outlive all arrays, as nothing here is destroyed.
+class FreedBlocks {
+public:
+    static constexpr size_t smallest = 64 << 10, room = 128 << 20;
+
+    // A block that has the size, or up to a quarter more.
+    Block take(size_t size) {
+        Block block{size, nullptr};
+        if (size > room || !lock()) return block;
+        size_t found = count;
+        for (size_t i = count; i-- > 0;) {
+            if (blocks[i].size < size || blocks[i].size - size > size / 4) continue;
+            found = i;
+            if (pthread_equal(blocks[i].thread, pthread_self())) break;
+        }
+        if (found < count) block = remove(found);
+        unlock();
+        return block;
+    }
+
+    // Keeps a block, or returns what has to be freed: the oldest while there is no room, or the block itself.
+    void* keep(const Block& block) {
+        if (block.size > room || __sanitizer_get_heap_size || !lock()) return block.raw;
+        void* oldest = nullptr;
+        if (bytes + block.size > room) {
+            oldest = remove(0).raw;
+        } else {
+            blocks[count++] = {block, pthread_self()};
+            bytes += block.size;
+        }
+        unlock();
+        return oldest;
+    }
+
+    void* takeOldest() {
+        if (!lock()) return nullptr;
+        void* const oldest = count ? remove(0).raw : nullptr;
+        unlock();
+        return oldest;
+    }
+
+private:
+    struct Freed : Block {
+        pthread_t thread;
+    };
+
+    bool lock() {
+        for (int tries = 1000; tries > 0; tries--)
+            if (!locked.load(std::memory_order_relaxed) && !locked.exchange(true, std::memory_order_acquire))
+                return true;
+        return false;
+    }
+    void unlock() { locked.store(false, std::memory_order_release); }
+
+    Block remove(size_t i) {
+        const Block block = blocks[i];
+        std::copy(blocks + i + 1, blocks + count--, blocks + i);
+        bytes -= block.size;
+        return block;
+    }
+
+    std::atomic<bool> locked{false};
+    size_t count = 0, bytes = 0;
+    Freed blocks[room / smallest] = {};  // from the oldest to the newest
+};
+
+constinit FreedBlocks freed;
+
+// Large blocks lie in large pages, if the system has any, each somewhere else in its first one: arrays that begin alike
+// compete for the same places in the caches.
 constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage, places = 16, placeSize = 17 * 64;
 
 [[noreturn]] void OutOfMemoryError(size_t n) {
@@ -23,25 +104,37 @@ constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage, places
 }  // namespace
 
 void* fastMalloc(size_t n) {
-    const bool isLarge = n >= largeBlock;
+    Block block{n, nullptr};
+    if (n >= FreedBlocks::smallest) block = freed.take(n);
+    const bool isNew = !block.raw, isLarge = block.size >= largeBlock;
     const size_t alignment = isLarge ? largePage : 64;
-    const size_t extra = alignment + sizeof(void*) + (isLarge ? places * placeSize : 0);
-    void* const raw = n <= SIZE_MAX - extra ? std::malloc(n + extra) : nullptr;
-    if (!raw) OutOfMemoryError(n);
-    uintptr_t address = (reinterpret_cast<uintptr_t>(raw) + sizeof(void*) + alignment - 1) & ~(alignment - 1);
+    if (isNew) {
+        const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
+        if (n > SIZE_MAX - extra) OutOfMemoryError(n);
+        while (!(block.raw = std::malloc(n + extra))) {
+            void* const oldest = freed.takeOldest();
+            if (!oldest) OutOfMemoryError(n);
+            std::free(oldest);
+        }
+    }
+    uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
     if (isLarge) {
 #ifdef MADV_HUGEPAGE
-        madvise(reinterpret_cast<void*>(address), n & ~(largePage - 1), MADV_HUGEPAGE);
+        if (isNew) madvise(reinterpret_cast<void*>(address), n & ~(largePage - 1), MADV_HUGEPAGE);
 #endif
         address += address / largePage % places * placeSize;
     }
-    void** const block = reinterpret_cast<void**>(address);
-    block[-1] = raw;
-    return block;
+    reinterpret_cast<Block*>(address)[-1] = block;
+    return reinterpret_cast<void*>(address);
 }
 
 void fastFree(void* p) {
-    if (p) std::free(static_cast<void**>(p)[-1]);
+    if (!p) return;
+    const auto [size, raw] = static_cast<Block*>(p)[-1];
+    if (size < FreedBlocks::smallest) return std::free(raw);
+    void* unwanted;
+    do std::free(unwanted = freed.keep({size, raw}));
+    while (unwanted && unwanted != raw);
 }
 
 void* allocSingletonBuffer(size_t n) { return fastMalloc(n); }
