@@ -49,16 +49,23 @@ constexpr size_t stripOf(size_t size) { return 4096 / size; }  // values that st
 template <class Op, class S, class D>
 void reduceToRow(const Mat& src, const Mat& dst) {
     constexpr size_t strip = stripOf(sizeof(D));
-    const size_t width = size_t(src.cols) * src.channels();
+    const size_t width = size_t(src.cols) * src.channels(), step = src.step[0];
     D* const result = const_cast<D*>(dst.ptr<D>());
     for (size_t x = 0; x < width; x += strip) {
         const size_t n = std::min(strip, width - x);
         D part[strip];
         std::copy_n(src.ptr<S>() + x, n, part);
-        for (int y = 1; y < src.rows; y++) {
-            const S* const row = src.ptr<S>(y) + x;
-            for (size_t i = 0; i < n; i++) part[i] = Op()(part[i], static_cast<D>(row[i]));
-        }
+        int y = 1;
+        const auto join = [&](auto together) {
+            for (; y + together <= src.rows; y += together) {
+                const uchar* const row = src.ptr(y) + x * sizeof(S);
+                for (size_t i = 0; i < n; i++)
+                    for (int r = 0; r < together; r++)
+                        part[i] = Op()(part[i], static_cast<D>(reinterpret_cast<const S*>(row + r * step)[i]));
+            }
+        };
+        join(std::integral_constant<int, 4>());
+        join(std::integral_constant<int, 1>());
         std::copy_n(part, n, result + x);
     }
 }
@@ -254,9 +261,10 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     int sumDepth = ddepth;
     if (average && sdepth <= KX_16S && ddepth <= KX_16S) sumDepth = KX_32S;
     if (average && sdepth == KX_8U && sumDepth == KX_32S && combined > INT_MAX / 255) sumDepth = KX_64F;
-    // Floats would lose what is small beside their sum.
+    // Floats would lose what is small beside their sum. Those of 256 16-bit values are exact.
+    const bool isExact = op == KX_REDUCE_SUM && sdepth <= KX_16S && combined <= 256;
     const bool adds = average || op == KX_REDUCE_SUM, isInFloats = sdepth >= KX_16U && sdepth <= KX_32F;
-    if (adds && isInFloats && ddepth == KX_32F) sumDepth = KX_64F;
+    if (adds && isInFloats && !isExact && ddepth == KX_32F) sumDepth = KX_64F;
     Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
     if (sdepth == KX_32F && sumDepth != ddepth && combined >= 256) kernel.toColumn = addFloatsToColumn;
     KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
