@@ -88,7 +88,8 @@ KX_C_API void kxReleaseSparseMat(KxSparseMat** mat);
 KX_C_API KxSparseNode* kxInitSparseMatIterator(const KxSparseMat* mat, KxSparseMatIterator* it);
 static inline KxSparseNode* kxNextSparseNode(KxSparseMatIterator* it) { /* null after the last one */
     int i;
-    if (it->node && it->node->next) return it->node = it->node->next;
+    if (!it || !it->node) return NULL;
+    if (it->node->next) return it->node = it->node->next;
     for (i = it->bucket + 1; i < it->mat->hashSize; i++)
         if (it->mat->hashTable[i]) {
             it->bucket = i;

@@ -276,8 +276,8 @@ TEST(Arithm, OperandsOfEveryKind) {
 #undef RUN
 #undef PLAIN
 
-    for (const int n : {2, 70, 700})  // less than a vector; vectors and a rest; enough for a table of all bytes
-        for (int depth = KX_8U; depth <= KX_64F; depth++) {
+    for (const int n : {2, 70, 2000})  // less than a vector; vectors and a rest; enough for a table of all bytes
+        for (int depth = KX_8U; depth <= (n < 2000 ? KX_64F : KX_8U); depth++) {
             const auto row = [n](std::initializer_list<double> numbers, int type) {
                 Mat m(1, n, KX_64FC3);
                 for (int i = 0; i < 3 * n; i++) m.ptr<double>()[i] = numbers.begin()[i % numbers.size()];
@@ -441,7 +441,7 @@ TEST(Arithm, ManyBytesAndAScalar) {
     for (int type : {KX_8UC1, KX_8SC2, KX_8UC3})
         for (int dtype : {-1, KX_32F})
             for (const auto& op : operations) {
-                const int cn = KX_MAT_CN(type), block = (1023 + 8 * cn) / (8 * cn), n = 20 * block + 1;
+                const int cn = KX_MAT_CN(type), block = (1023 + 8 * cn) / (8 * cn), n = 100 * block + 1;
                 const Mat a = inner(noise({4, n + 2}, type));
                 Mat dst, expected;
                 op.run(a, dst, dtype);

@@ -95,12 +95,13 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
 
 constexpr int maxByteChannels = 4;
 
-// Whether an operation with a scalar is better done by runOnBytes. Sums of another type (those have no parameters) are
-// computed faster. Groups are whole in a whole block, but for 3 channels.
+// Whether an operation with a scalar is better done by runOnBytes. Sums are computed faster, unless they are rounded to
+// the type of the array. Groups are whole in a whole block, but for 3 channels.
 bool isForBytes(const Operation& op, const Mat& src, const Mat& dst) {
     const int cn = src.channels();
-    return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() * cn >= 2000 &&
-           (src.type() != op.type || dst.type() != op.result) && (op.params || src.type() == dst.type()) &&
+    const bool isSum = !op.params;
+    return src.elemSize1() == 1 && cn <= maxByteChannels && src.total() >= (isSum ? 6000 : 2000) &&
+           (!isSum || src.type() == dst.type()) && (src.type() != op.type || dst.type() != op.result) &&
            !(cn == 3 && op.grouped);
 }
 
