@@ -594,7 +594,10 @@ TEST_P(Operations, Hold) {
         if (most == 1) std::cout << call.describe();
         current = nullptr;
     }
-    EXPECT_TRUE(HasFailure() || calls < 50 || accepted > calls / 20) << "nearly every call is refused";
+    if (GetParam().refuses)
+        EXPECT_EQ(accepted, 0u);
+    else
+        EXPECT_TRUE(HasFailure() || calls < 50 || accepted > calls / 20) << "nearly every call is refused";
     redirectError(previous);
 }
 GTEST_ALLOW_UNINSTANTIATED_PARAMETERIZED_TEST(Operations);

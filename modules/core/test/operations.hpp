@@ -76,8 +76,8 @@ T rounded(const T& result) {
 
 struct Operation {
     template <class F>
-    Operation(const char* text_, F f)
-        : text(text_), run([f] {
+    Operation(const char* text_, F f, bool refuses_ = false)
+        : text(text_), refuses(refuses_), run([f] {
               using Result = std::decay_t<decltype(f())>;
               if constexpr (std::is_void_v<Result>) {
                   f();
@@ -92,11 +92,15 @@ struct Operation {
           }) {}
 
     std::string text;
+    bool refuses;  // whatever the arguments
     std::function<void()> run;
 };
 std::ostream& operator<<(std::ostream& out, const Operation& operation);
 std::string nameOf(const testing::TestParamInfo<Operation>& test);
 #define CALL(...) ::kx::test::Operation(#__VA_ARGS__, [] { return __VA_ARGS__; })
+#define REFUSED(...)       \
+    ::kx::test::Operation( \
+        #__VA_ARGS__, [] { return __VA_ARGS__; }, true)
 
 class Operations : public testing::TestWithParam<Operation> {};
 #define TEST_OPERATIONS(module, table) \

@@ -28,10 +28,9 @@ const Operation operations[] = {
                               one(NORM_L1, NORM_L2))),
     CALL(fastNlMeansDenoisingMulti(std::vector<Mat>{alone(in({KX_8U})), alone(in({KX_8U})), alone(in({KX_8U}))}, out(),
                                    number(0, 2), one(1, 3), 9, 3, number(1, 7))),
-    // These can only refuse.
-    CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColored(in({KX_8U}), out())),
-    CALL(flag() ? in().copyTo(out()) : fastNlMeansDenoisingColoredMulti(ins(), out(), 0, 1)),
-    CALL(flag() ? in().copyTo(out()) : decolor(in(), out(), out())),
+    REFUSED(fastNlMeansDenoisingColored(in({KX_8U}), out())),
+    REFUSED(fastNlMeansDenoisingColoredMulti(ins(), out(), 0, 1)),
+    REFUSED(decolor(in(), out(), out())),
 
     CALL(createAlignMTB(number(0, 4), 4, flag())->process(exposures(), outs())),
     CALL(createAlignMTB()->shiftMat(in(), out(), Point(number(-9, 9), number(-9, 9)))),

@@ -5,7 +5,7 @@
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/interleave.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"
 

@@ -3,7 +3,7 @@
 #pragma once
 
 #include "core/src/copying/kernels.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/mat.hpp"
 

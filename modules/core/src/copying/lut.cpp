@@ -3,7 +3,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/lut.hpp"
 
 namespace kx {
@@ -14,14 +14,14 @@ using Kernel = void (*)(const Rows<2>& p, const uchar* table, int cn);
 
 // f(src, dst) for every row.
 template <class T, class F>
-void forRows(const Rows<2>& p, F f) {
+void eachRow(const Rows<2>& p, F f) {
     for (int y = 0; y < p.height; y++) f(p.data[0] + y * p.step[0], reinterpret_cast<T*>(p.data[1] + y * p.step[1]));
 }
 
 // Pixels of CN channels with a table for each, or of any number for 0.
 template <class T, int CN>
 void mapPixels(const Rows<2>& p, const uchar* table, int cn) {
-    forRows<T>(p, [n = CN ? CN : cn, width = p.width, t = reinterpret_cast<const T*>(table)](const uchar* s, T* d) {
+    eachRow<T>(p, [n = CN ? CN : cn, width = p.width, t = reinterpret_cast<const T*>(table)](const uchar* s, T* d) {
         KX_INDEPENDENT
         for (int i = 0; i < width; i++)
             for (int k = 0; k < n; k++) d[i * n + k] = t[s[i * n + k] * n + k];
@@ -37,7 +37,7 @@ void mapBytes(const Rows<2>& p, const uchar* table, int) {
         for (int i = 0; i < 256; i++) channel[i] = table[i * CN + k];
         tables[k] = simd::ByteTable(channel);
     }
-    forRows<uchar>(p, [&](const uchar* src, uchar* dst) {
+    eachRow<uchar>(p, [&](const uchar* src, uchar* dst) {
         forBlocks<32 * CN>(src, dst, p.width * CN, [&](const uchar* s, uchar* d) {
             simd::u8x32 v[CN];
             simd::loadChannels(s, v);

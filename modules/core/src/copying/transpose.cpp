@@ -10,7 +10,7 @@
 #include <cstring>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/matrix_operations.hpp"

@@ -1,11 +1,13 @@
-// The general matrix product, D = alpha * A * B + beta * C.
+// Matrix products: D = alpha * A * B + beta * C, and a matrix with itself.
 //
 // An element is a sum in double precision, scaled and then rounded once. The order of its terms is part of the result.
 #include <utility>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/tiles.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
+#include "kestrix2/core/arithm.hpp"
+#include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -283,6 +285,67 @@ void gemm(InputArray _A, InputArray _B, double alpha, InputArray _C, double beta
         beta = simd::toSingle(beta);
     }
     multiply({A, B, C, D, alpha, beta, flags});
+}
+
+// ---- A matrix and itself ----
+
+namespace {
+
+// scale * m' * m, or with `ata` false the other order. The sums of large matrices are those of `gemm`.
+template <class T>
+void multiplyByItself(const Mat& m, bool ata, double scale, bool isLarge, Mat& dst) {
+    const int n = dst.rows, length = ata ? m.rows : m.cols;
+    const MatrixLines lines = {m.data, n, m.step[ata], m.step[!ata]};
+    if (isLarge) scale = static_cast<T>(scale);
+    const auto multiply = [&]<class Tile>(Tile) {
+        const auto store = [&](int i0, int j0, const double* sums) {
+            for (int i = i0; i < std::min(i0 + Tile::rows, n); i++, sums += Tile::cols)
+                for (int j = std::max(i, j0); j < std::min(j0 + Tile::cols, n); j++)
+                    dst.at<T>(i, j) = static_cast<T>(sums[j - j0] * scale);
+        };
+        multiplyLines<Tile, T>(lines, lines, orderOfTerms(n, n, length, isLarge && !ata), store, true);
+    };
+    ata || isLarge ? multiply(RealTile()) : multiply(GroupingTile());
+    completeSymm(dst);
+}
+
+// The source in the type of the result, less `delta`, which may be a row, a column or one number for all.
+Mat difference(const Mat& src, Mat delta, int depth) {
+    Mat m = src;
+    if (src.depth() != depth) src.convertTo(m, depth);
+    if (delta.empty()) return m;
+    if (delta.depth() != depth) delta.convertTo(delta, depth);
+    if (delta.size() != src.size()) repeat(Mat(delta), src.rows / delta.rows, src.cols / delta.cols, delta);
+    Mat result;
+    subtract(m, delta, result);
+    return result;
+}
+
+}  // namespace
+
+void mulTransposed(InputArray _src, OutputArray _dst, bool ata, InputArray _delta, double scale, int dtype) {
+    Mat src = _src.getMat(), delta = _delta.getMat();
+    const int sdepth = src.depth(), ddepth = std::max({dtype >= 0 ? KX_MAT_DEPTH(dtype) : sdepth, delta.depth(), KX_32F});
+    KX_Assert(src.channels() == 1);
+    KX_Assert(src.dims <= 2 && delta.dims <= 2);
+    if (!delta.empty()) {
+        KX_Assert(delta.channels() == 1);
+        KX_Check(delta.rows == src.rows || delta.rows == 1, "(delta.rows == src.rows || delta.rows == 1)");
+        KX_Check(delta.cols == src.cols || delta.cols == 1, "(delta.cols == src.cols || delta.cols == 1)");
+    }
+    const bool exact = sdepth == KX_8U || sdepth == KX_16U || sdepth == KX_16S || sdepth == KX_32F || sdepth == ddepth;
+    KX_Require(exact && ddepth <= KX_64F, Error::UnsupportedFormat, "");
+
+    const int n = ata ? src.cols : src.rows;
+    Mat dst = createOutput(_dst, n, n, ddepth, {&src, &delta});
+    if (dst.empty()) return;
+    if (src.empty()) {
+        dst = Scalar();
+        return;
+    }
+    const Mat m = difference(src, delta, ddepth);
+    const bool isLarge = sdepth == ddepth && std::min(m.rows, m.cols) >= 100;
+    (ddepth == KX_32F ? multiplyByItself<float> : multiplyByItself<double>)(m, ata, scale, isLarge, dst);
 }
 
 namespace hal {

@@ -82,8 +82,8 @@ Double2 logarithm(double x) {
     return orderedSum(rest, whole.hi, near.log.hi, z, -square.hi / 2);
 }
 
-// The logarithms of e to the bases 2 and 10 = 8 (1 + 64/256).
-constexpr Double2 log2e = 1 / ln2, log10e = 1 / (3 * ln2 + tables::logarithms[64]);
+// The logarithm of e to the base 10 = 8 (1 + 64/256).
+constexpr Double2 log10e = 1 / (3 * ln2 + tables::logarithms[64]);
 
 double logarithm(double x, Double2 unit) {
     if (x > 0 && x < infinity) return (logarithm(x) * unit).hi;
@@ -163,22 +163,10 @@ SinCos<double> sincos(double x) {
     return {x == 0 ? x : sine(a).hi, cosine(a).hi};
 }
 
-double tan(double x) {
-    const Angle a = reduced(x);
-    return x == 0 ? x : (sine(a) / cosine(a)).hi;
-}
-
-double asin(double x) {
-    if (!(std::abs(x) <= 1)) return nan;
-    return std::copysign(angle(std::abs(x), sqrt(1 - exactProduct(x, x)), false), x);
-}
-
 double acos(double x) {
     if (!(std::abs(x) <= 1)) return nan;
     return angle(sqrt(1 - exactProduct(x, x)), std::abs(x), x < 0);
 }
-
-double atan(double x) { return atan2(x, 1); }
 
 double atan2(double y, double x) {
     if (x != x || y != y) return nan;
@@ -197,21 +185,8 @@ double atan2(double y, double x) {
     return std::copysign(angle(ay, ax, std::signbit(x)), y);
 }
 
-double hypot(double x, double y) {
-    x = std::abs(x);
-    y = std::abs(y);
-    if (x == infinity || y == infinity) return infinity;
-    if (x != x || y != y) return nan;
-    const int n = scaleOf(std::max(x, y));
-    x *= powerOfTwo(n);
-    y *= powerOfTwo(n);
-    return scaled(sqrt(exactProduct(x, x) + exactProduct(y, y)), -n);
-}
-
 double exp(double x) { return exp(Double2(x)); }
-double exp2(double x) { return exp(std::clamp(x, -2000., 2000.) * ln2); }
 double log(double x) { return logarithm(x, 1); }
-double log2(double x) { return logarithm(x, log2e); }
 double log10(double x) { return logarithm(x, log10e); }
 
 double pow(double x, double y) {
@@ -222,12 +197,6 @@ double pow(double x, double y) {
     if (size == 0 || size == infinity) return sign * ((size > 0) == (y > 0) ? infinity : 0);
     if (x < 0 && !whole) return nan;
     return sign * exp(logarithm(size) * std::clamp(y, -0x1p70, 0x1p70));
-}
-
-double cbrt(double x) {
-    if (x == 0 || std::abs(x) == infinity) return x;
-    constexpr Double2 third = Double2(1) / 3;
-    return x == x ? std::copysign(exp(logarithm(std::abs(x)) * third), x) : nan;
 }
 
 }  // namespace kx::math

@@ -2,7 +2,7 @@
 //
 // Results in double precision are within 0.51 units in the last place of the true value; in single precision they are
 // the number next to it, but for a few arguments in a thousand million. A true value that is a number of the type is
-// met exactly: pow(2, n), cbrt(27), log10(1000). Zeros, infinities, subnormal numbers and invalid arguments are treated
+// met exactly: pow(2, n), log10(1000). Zeros, infinities, subnormal numbers and invalid arguments are treated
 // as the C standard says; there is one NaN.
 //
 // A call takes 5 to 50 ns. Whole arrays have faster, less exact functions (hal::exp and its like). The standard
@@ -31,19 +31,12 @@ inline SinCos<float> sincos(float x) {
 
 KX_FUNCTION_OF_ONE(sin)
 KX_FUNCTION_OF_ONE(cos)
-KX_FUNCTION_OF_ONE(tan)
-KX_FUNCTION_OF_ONE(asin)
 KX_FUNCTION_OF_ONE(acos)
-KX_FUNCTION_OF_ONE(atan)
 KX_FUNCTION_OF_TWO(atan2)  // of y and x, in this order
 KX_FUNCTION_OF_ONE(exp)
-KX_FUNCTION_OF_ONE(exp2)
 KX_FUNCTION_OF_ONE(log)
-KX_FUNCTION_OF_ONE(log2)
 KX_FUNCTION_OF_ONE(log10)
 KX_FUNCTION_OF_TWO(pow)
-KX_FUNCTION_OF_ONE(cbrt)
-KX_FUNCTION_OF_TWO(hypot)
 
 #undef KX_FUNCTION_OF_ONE
 #undef KX_FUNCTION_OF_TWO

@@ -8,7 +8,7 @@
 // Both give the same bits.
 #pragma once
 
-#include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/row_loops.hpp"
 
 namespace kx::simd {
 
@@ -23,28 +23,6 @@ struct LaneOf<Vec<T>> {
 
 template <class V>
 constexpr bool isVector = !std::is_arithmetic_v<V>;
-
-// Calls f(Vec<T>(), i) from `begin` on as long as whole vectors fit before `end`, then f(T(), i).
-template <class T, class F>
-[[gnu::flatten]] KX_SIMD_INLINE void alongRow(ptrdiff_t begin, ptrdiff_t end, F f) {
-    ptrdiff_t i = begin;
-    for (; i <= end - Vec<T>::lanes; i += Vec<T>::lanes) f(Vec<T>(), i);
-    for (; i < end; i++) f(T(), i);
-}
-
-// The same without single values at the end, for results that may be written twice: the last vector goes back to end
-// with the row. Rows shorter than a vector are made of single values.
-template <class T, class F>
-[[gnu::flatten]] KX_SIMD_INLINE void coverRow(ptrdiff_t n, F f) {
-    constexpr ptrdiff_t lanes = Vec<T>::lanes;
-    if (n < lanes) {
-        for (ptrdiff_t i = 0; i < n; i++) f(T(), i);
-        return;
-    }
-    ptrdiff_t i = 0;
-    for (; i <= n - lanes; i += lanes) f(Vec<T>(), i);
-    if (i < n) f(Vec<T>(), n - lanes);
-}
 
 template <class V>
 KX_SIMD_INLINE V all(typename LaneOf<V>::type x) {

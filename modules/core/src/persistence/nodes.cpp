@@ -11,7 +11,7 @@ namespace {
 size_t headSize(uchar tag) { return tag & FileNode::NAMED ? 5 : 1; }
 
 template <class T>
-void storeBytes(uchar* p, T value) {
+void storeValue(uchar* p, T value) {
     std::memcpy(p, &value, sizeof value);
 }
 
@@ -183,7 +183,7 @@ void FileNode::setValue(int type_, const void* value, int len) {
     }
     *p = static_cast<uchar>(type_ | (*p & NAMED));
     if (type_ == STRING) {
-        storeBytes(p + head, len + 1);
+        storeValue(p + head, len + 1);
         std::memcpy(p + head + 4, value, len);
         p[head + 4 + len] = 0;
     } else {
@@ -211,7 +211,7 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
     node_data.push_back(static_cast<uchar>(noname ? 0 : FileNode::NAMED));
     const auto append = [this](auto number) {
         node_data.resize(node_data.size() + sizeof number);
-        storeBytes(node_data.data() + node_data.size() - sizeof number, number);
+        storeValue(node_data.data() + node_data.size() - sizeof number, number);
     };
     if (!noname) {
         const auto [name, isNew] = str_hash_index.try_emplace(key, static_cast<unsigned>(str_hash_data.size()));
@@ -226,7 +226,7 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
         FileNode(node).setValue(type, value, len);
     }
     uchar* const count = collection.ptr() + headSize(*collection.ptr()) + 4;
-    storeBytes(count, loadBytes<int>(count) + 1);
+    storeValue(count, loadBytes<int>(count) + 1);
     return node;
 }
 
@@ -248,8 +248,8 @@ void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
     node_data.resize(node.ofs + head + 8);
     uchar* const p = node.ptr();
     *p = static_cast<uchar>(type | (*p & FileNode::NAMED));
-    storeBytes(p + head, emptySize);
-    storeBytes(p + head + 4, 0);
+    storeValue(p + head, emptySize);
+    storeValue(p + head + 4, 0);
     if (current == FileNode::NONE) return;
     const void* const value = current == FileNode::STRING ? text.data()
                               : current == FileNode::INT  ? (const void*)&integer
@@ -261,7 +261,7 @@ void FileStorage::Impl::finalizeCollection(FileNode& collection) {
     if (!FileNode::isCollection(collection.type()) || !isAtEnd(collection)) return;
     const size_t head = headSize(*collection.ptr()), size = node_data.size() - collection.ofs - head - 4;
     KX_Check(size <= INT_MAX, "size <= INT_MAX");
-    storeBytes(collection.ptr() + head, static_cast<int>(size));
+    storeValue(collection.ptr() + head, static_cast<int>(size));
 }
 
 bool FileStorage::Impl::isAtEnd(const FileNode& node) const {

@@ -13,6 +13,7 @@
 #include "core/src/numbers/tables.hpp"
 #include "core/src/random/rand_draws.hpp"
 #include "core/src/random/rand_values.hpp"
+#include "core/src/system/core_tls.hpp"
 #include "kestrix2/core/rng.hpp"
 
 namespace kx {
@@ -360,6 +361,9 @@ constexpr auto shuffleKernelTable =
     byElementSize<1, 2, 3, 4, 6, 8, 12, 16, 24, 32>([]<int Size> { return randShuffle_<Size>; });
 
 }  // namespace
+
+RNG& theRNG() { return getCoreTlsData().get()->defaultRng; }
+void setRNGSeed(int seed) { theRNG() = RNG(static_cast<uint64>(static_cast<int64>(seed))); }
 
 void randShuffle(InputOutputArray dst_, double, RNG* rng) {
     Mat dst = dst_.getMat();

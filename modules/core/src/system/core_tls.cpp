@@ -8,9 +8,6 @@ namespace kx {
 
 TLSData<CoreTLSData>& getCoreTlsData() { return lazySingleton<TLSData<CoreTLSData>>(); }
 
-RNG& theRNG() { return getCoreTlsData().get()->defaultRng; }
-void setRNGSeed(int seed) { theRNG() = RNG(static_cast<uint64>(static_cast<int64>(seed))); }
-
 uint64 zmp::getZmpFeatures() { return 0; }
 uint64 zmp::getZmpTopFeatures() { return 0; }
 void zmp::setZmpStatus(int, const char*, const char*, int) {}

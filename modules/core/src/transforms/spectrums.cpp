@@ -1,4 +1,4 @@
-// Products of spectra, and the sizes that are fast to transform.
+// Products of spectra.
 #include <algorithm>
 #include <vector>
 
@@ -111,23 +111,6 @@ void mulSpectrums(InputArray _srcA, InputArray _srcB, OutputArray _dst, int flag
     if (dst.empty()) return;
     const auto kernel = dst.depth() == KX_32F ? multiply<float> : multiply<double>;
     kernel(srcA, srcB, dst, flags & DFT_ROW_WISE || dst.rows == 1, conjB);
-}
-
-// Products of 2, 3 and 5; of 3 up to its 14th power.
-int getOptimalDFTSize(int size) {
-    static const std::vector<int> sizes = [] {
-        constexpr int64 last = 2125764000;
-        std::vector<int> all;
-        for (int64 a = 1; a <= last; a *= 2) {
-            int threes = 0;
-            for (int64 b = a; b <= last && threes <= 14; b *= 3, threes++)
-                for (int64 c = b; c <= last; c *= 5) all.push_back(static_cast<int>(c));
-        }
-        std::sort(all.begin(), all.end());
-        return all;
-    }();
-    if (size < 0 || size >= sizes.back()) return -1;
-    return *std::lower_bound(sizes.begin(), sizes.end(), size);
 }
 
 }  // namespace kx

@@ -76,12 +76,6 @@ KX_SIMD_INLINE void writeColors(u8x32 y, const Chroma& chroma, uint8_t* dst, boo
     storeChannels(dst, out);
 }
 
-// Calls f(x) for steps of 32 pixels that cover a row of at least as many: the last one goes back to end with it.
-template <class F>
-inline void cover(int width, F f) {
-    for (int x = 0; x < width; x += 32) f(std::min(x, width - 32));
-}
-
 // Rows of luma that share a row of chroma, which comes in pairs.
 template <int rows>
 void toColors(const uint8_t* const (&y)[rows], const uint8_t* chroma, bool vFirst, uint8_t* const (&dst)[rows], int dcn,
@@ -100,7 +94,7 @@ void toColors(const uint8_t* const (&y)[rows], const uint8_t* chroma, bool vFirs
         return;
     }
     withChannels<3, 4>(dcn, [&]<int cn>() {
-        cover(width, [&](int x) {
+        cover(0, width, 32, [&](int x) {
             const u16x16 pairs = load<u16x16>(chroma + x), first = pairs & splat<u16x16>(255), second = pairs >> 8;
             const Chroma shared(vFirst ? second : first, vFirst ? first : second);
             for (int k = 0; k < rows; k++) writeColors<cn>(load<u8x32>(y[k] + x), shared, dst[k] + x * cn, redFirst);
@@ -203,7 +197,7 @@ void toFrame(const uint8_t* const (&src)[2], uint8_t* const (&y)[2], uint8_t* ch
         std::memcpy(chroma, out[2], width);
         return;
     }
-    cover(width, [&](int x) {
+    cover(0, width, 32, [&](int x) {
         for (int k = 1; k >= 0; k--) {
             u8x32 in[scn];
             loadChannels(src[k] + x * scn, in);

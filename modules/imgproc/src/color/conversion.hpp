@@ -3,7 +3,7 @@
 
 #include <algorithm>
 
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/proxies.hpp"
 

@@ -1,5 +1,4 @@
-// Circles and ellipses, and strokes, whose ends are round.
-#include <cfloat>
+// Circles and ellipses.
 #include <cmath>
 
 #include "imgproc/src/drawing/canvas.hpp"
@@ -124,52 +123,6 @@ void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled)
             canvas.fill(y, center.x + begin, center.x + end);
         }
     }
-}
-
-void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, int thickness, int lineType, int caps,
-                int shift) {
-    const int64 unit = int64(1) << (XY_SHIFT - shift);
-    const Point2l p1(from.x * unit, from.y * unit), p2(to.x * unit, to.y * unit);
-    const auto nearest = [](Point2l p) {
-        return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
-    };
-    if (thickness <= 1) {
-        if (lineType >= LINE_ANTIALIASED)
-            drawSmoothLine(canvas, p1, p2);
-        else if (shift != 0 && lineType != LINE_4 && lineType != 1)
-            drawFixedPointLine(canvas, p1, p2);
-        else
-            drawConnectedLine(canvas, nearest(p1), nearest(p2), lineType);
-        return;
-    }
-
-    const double dx = double(p1.x - p2.x) / kPixel, dy = double(p2.y - p1.y) / kPixel, square = dx * dx + dy * dy;
-    if (square > DBL_EPSILON) {
-        const double r = double((int64(thickness) + (thickness & 1)) * kHalfPixel) / std::sqrt(square);
-        const Point2l side(kxRound(dy * r), kxRound(dx * r));
-        const Point2l corners[] = {p1 + side, p1 - side, p2 - side, p2 + side};
-        fillConvexPolygon(canvas, corners, lineType, XY_SHIFT);
-    }
-    const int64 radius = thickness * kHalfPixel;
-    const auto drawCap = [&](Point2l p) {
-        if (lineType < LINE_ANTIALIASED)
-            drawCircle(canvas, nearest(p), (radius + kHalfPixel) >> XY_SHIFT, true);
-        else
-            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType);
-    };
-    if (caps & CapAtStart) drawCap(p1);
-    if (caps & CapAtEnd) drawCap(p2);
-}
-
-void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
-                  int shift) {
-    if (points.empty()) return;
-    KX_RequireIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0, Error::AssertionFailed,
-                 "0 <= shift && shift <= XY_SHIFT && thickness >= 0");
-    if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
-    for (size_t i = 1; i < points.size(); i++)
-        drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
-                   i == 1 && !closed ? CapAtStart | CapAtEnd : CapAtEnd, shift);
 }
 
 void circle(InputOutputArray _img, Point center, int radius, const Scalar& color, int thickness, int lineType,

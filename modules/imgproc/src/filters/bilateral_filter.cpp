@@ -10,7 +10,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/norm.hpp"

@@ -10,7 +10,7 @@
 #include <cfloat>
 #include <cmath>
 
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {

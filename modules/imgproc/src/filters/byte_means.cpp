@@ -7,7 +7,7 @@
 
 #include <bit>
 
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/filters/box_sums.hpp"
 #include "imgproc/src/filters/source_rows.hpp"

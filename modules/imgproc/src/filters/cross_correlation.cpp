@@ -5,7 +5,7 @@
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/transforms/lines.hpp"
 #include "imgproc/src/filters/kernel.hpp"

@@ -12,7 +12,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/lanes.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -79,14 +79,6 @@ public:
 private:
     int outside_[3][5];
 };
-
-// Covers the pixels from x to `end` and returns the next one, which is x if there is no room for a step.
-template <class F>
-inline int coverFrom(int x, int end, int length, F f) {
-    if (end - x < length) return x;
-    cover(x, end, length, f);
-    return end;
-}
 
 // Smooths pixels from x on, as many as go at once, and returns the next one.
 template <class T, int cn>

@@ -47,9 +47,9 @@ private:
 
 // Makes rows of the result's width, and elements of one or two of them.
 template <class T, class F>
-class Rows {
+class ResizedRows {
 public:
-    Rows(const Resizing& r, const Places<F>& columns) : r_(r), columns_(columns) {}
+    ResizedRows(const Resizing& r, const Places<F>& columns) : r_(r), columns_(columns) {}
 
     void make(int y, F* dst) const {
         const T* const src = r_.srcRow<T>(y);
@@ -88,11 +88,11 @@ private:
 // Bytes go many at once: no sum of theirs is ever clamped. A weight, up to 256, is split into a high part and a low bit
 // or two.
 template <>
-class Rows<uchar, ufixedpoint16> {
+class ResizedRows<uchar, ufixedpoint16> {
     using F = ufixedpoint16;
 
 public:
-    Rows(const Resizing& r, const Places<F>& columns)
+    ResizedRows(const Resizing& r, const Places<F>& columns)
         : r_(r),
           count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
           high_(2 * count_),
@@ -151,7 +151,7 @@ private:
 template <class T, class F>
 void resizeFixedPoint(const Resizing& r) {
     const Places<F> columns(r.from.width, r.to.width, r.factorX), lines(r.from.height, r.to.height, r.factorY);
-    const Rows<T, F> rows(r, columns);
+    const ResizedRows<T, F> rows(r, columns);
     const int width = r.to.width * r.cn;
     const size_t pitch = (size_t(width) + 31) / 32 * 32;
     AutoBuffer<F> room(2 * pitch);

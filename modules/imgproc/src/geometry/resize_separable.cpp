@@ -327,17 +327,17 @@ private:
 
 template <class T, int taps>
 void resizeSeparable(const Resizing& r) {
-    using Rows = std::conditional_t<std::is_same_v<T, uchar>, ByteRows<taps>, FloatRows<T, taps>>;
-    using Work = typename Rows::Work;
-    using Axis = Axis<taps, typename Rows::Weight>;
+    using TypedRows = std::conditional_t<std::is_same_v<T, uchar>, ByteRows<taps>, FloatRows<T, taps>>;
+    using Work = typename TypedRows::Work;
+    using Axis = Axis<taps, typename TypedRows::Weight>;
     const Axis columns(r.from.width, r.to.width, r.factorX, r.stepX, r.byArea, taps == 2);
     const Axis lines(r.from.height, r.to.height, r.factorY, r.stepY, r.byArea, false);
-    Rows rows(r, columns);
+    TypedRows rows(r, columns);
 
     // Row y of the source waits at place y % places. When one is missing, those that follow are made too, unless some
     // of them will not be needed. Rows a power of two apart would drive each other out of the cache.
-    constexpr int places = taps + Rows::atOnce - 1;
-    const int width = r.to.width * r.cn, atOnce = r.stepY <= taps / 2 + 1 ? Rows::atOnce : 1;
+    constexpr int places = taps + TypedRows::atOnce - 1;
+    const int width = r.to.width * r.cn, atOnce = r.stepY <= taps / 2 + 1 ? TypedRows::atOnce : 1;
     const size_t pitch = (size_t(width) + 31) / 32 * 32 + 64 / sizeof(Work);
     AutoBuffer<Work> room(places * pitch);
     int held[places];
@@ -348,7 +348,7 @@ void resizeSeparable(const Resizing& r) {
             const int row = std::clamp(lines.at()[y] + k + 1 - taps / 2, 0, r.from.height - 1);
             if (held[row % places] != row) {
                 const int n = std::min(atOnce, r.from.height - row);
-                Work* made[Rows::atOnce] = {};
+                Work* made[TypedRows::atOnce] = {};
                 for (int i = 0; i < n; i++) {
                     held[(row + i) % places] = row + i;
                     made[i] = room.data() + (row + i) % places * pitch;
@@ -357,7 +357,7 @@ void resizeSeparable(const Resizing& r) {
             }
             needed[k] = room.data() + row % places * pitch;
         }
-        Rows::blend(needed, lines.weights(y), r.dstRow<T>(y), width);
+        TypedRows::blend(needed, lines.weights(y), r.dstRow<T>(y), width);
     }
 }
 

@@ -5,7 +5,7 @@
 #include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/measurement/edge_map.hpp"
 #include "kestrix2/core/saturate.hpp"

@@ -5,7 +5,7 @@
 #include <optional>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/filters/padded_rows.hpp"
 #include "kestrix2/imgproc/filtering.hpp"

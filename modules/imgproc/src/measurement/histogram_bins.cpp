@@ -4,7 +4,7 @@
 #include <cmath>
 #include <limits>
 
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/error.hpp"
 

@@ -4,7 +4,7 @@
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "imgproc/src/filters/cross_correlation.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"

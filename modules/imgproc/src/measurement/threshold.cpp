@@ -4,7 +4,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "kestrix2/core/saturate.hpp"

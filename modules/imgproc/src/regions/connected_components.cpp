@@ -167,7 +167,7 @@ void writeLabels(const Mat& image, const Regions& regions, Mat& labels) {
 }
 
 // Gathers what a row of the statistics tells, and the centroid.
-struct Extent {
+struct Bounds {
     void add(int y, Run run) {
         const uint64_t n = run.end - run.begin;
         left = std::min(left, run.begin);
@@ -184,7 +184,7 @@ struct Extent {
 };
 
 void measure(const Regions& regions, int rows, int cols, OutputArray _stats, OutputArray _centroids) {
-    std::vector<Extent> extents(regions.count);
+    std::vector<Bounds> extents(regions.count);
     std::vector<Run> runs(size_t(regions.bits.words()) * 32 + 8);
     for (int y = 0; y < rows && cols > 0; y++) {
         const uint64_t* const bits = regions.bits.row(y);
@@ -204,7 +204,7 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
     _centroids.create(regions.count, 2, KX_64F);
     Mat stats = _stats.getMat(), centroids = _centroids.getMat();
     for (int i = 0; i < regions.count; i++) {
-        const Extent& e = extents[i];
+        const Bounds& e = extents[i];
         const auto length = [](int first, int last) { return static_cast<int>(unsigned(last) - unsigned(first) + 1); };
         int* const s = stats.ptr<int>(i);
         s[CC_LEFT] = e.left;

@@ -19,7 +19,7 @@ namespace {
 
 // Calls f(pointers, n) for runs of pixels: those of the exposures, then that of the result.
 template <class F>
-void forPixels(const std::vector<Mat>& images, const Mat& dst, F f) {
+void forExposures(const std::vector<Mat>& images, const Mat& dst, F f) {
     std::vector<const Mat*> arrays;
     for (const Mat& image : images) arrays.push_back(&image);
     arrays.push_back(&dst);
@@ -64,7 +64,7 @@ public:
         std::vector<Mat> planes(cn);
         std::vector<uchar> bytes(cn * maxPixels);
         std::vector<float> sums(cn * maxPixels);
-        forPixels(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
+        forExposures(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
             float total[maxPixels] = {}, weight[maxPixels], value[maxPixels];
             std::fill(sums.begin(), sums.end(), 0.f);
             for (int c = 0; c < cn; c++) planes[c] = Mat(1, n, KX_8U, &bytes[c * maxPixels]);
@@ -139,7 +139,7 @@ public:
                 }
 
         const Mat dst = createRadiance(_dst, exposures.images);
-        forPixels(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
+        forExposures(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
             float* const out = reinterpret_cast<float*>(data[count]);
             for (int x = 0; x < n; x++)
                 for (int c = 0; c < 3; c++) {

@@ -12,7 +12,7 @@
 
 #include "core/src/arithmetic/arithm_kernels.hpp"
 #include "core/src/copying/convert.hpp"
-#include "core/src/numbers/row_walk.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -22,7 +22,7 @@ namespace kernels {
 namespace {
 
 template <class T, class D = T>
-struct Rows {
+struct Operands {
     const T* src1;
     size_t step1;
     const T* src2;
@@ -93,7 +93,7 @@ inline int subSaturated(int a, int b) {
 }
 
 template <class T>
-void add(const Rows<T>& rows) {
+void add(const Operands<T>& rows) {
     if constexpr (isSmall<T>)
         rows.apply([](auto a, auto b) { return addSaturated(a, b); });
     else if constexpr (std::is_same_v<T, int>)
@@ -103,7 +103,7 @@ void add(const Rows<T>& rows) {
 }
 
 template <class T>
-void sub(const Rows<T>& rows) {
+void sub(const Operands<T>& rows) {
     if constexpr (isSmall<T>)
         rows.apply([](auto a, auto b) { return subSaturated(a, b); });
     else if constexpr (std::is_same_v<T, int>)
@@ -132,7 +132,7 @@ inline T absdiffSaturated(T a, T b) {
 }
 
 template <class T>
-void absdiff(const Rows<T>& rows) {
+void absdiff(const Operands<T>& rows) {
     if constexpr (std::is_same_v<T, int>) {
         rows.apply(Distance32s());
     } else {
@@ -183,11 +183,11 @@ struct Maximum {
 };
 
 template <class T>
-void min(const Rows<T>& rows) {
+void min(const Operands<T>& rows) {
     rows.apply(Minimum<T>());
 }
 template <class T>
-void max(const Rows<T>& rows) {
+void max(const Operands<T>& rows) {
     rows.apply(Maximum<T>());
 }
 
@@ -207,7 +207,7 @@ inline simd::s8x32 compareVectors(const T* a, const T* b, Relation holds) {
 }
 
 template <class T, class Relation>
-void compareValues(const Rows<T, uchar>& rows, Relation holds) {
+void compareValues(const Operands<T, uchar>& rows, Relation holds) {
     rows.each([=](const T* a, const T* b, uchar* d, int width) {
         int x = 0;
         if constexpr (sizeof(T) <= 4)
@@ -217,7 +217,7 @@ void compareValues(const Rows<T, uchar>& rows, Relation holds) {
 }
 
 template <class T>
-void cmp(const Rows<T, uchar>& r, int cmpop) {
+void cmp(const Operands<T, uchar>& r, int cmpop) {
     switch (cmpop) {
         case CMP_EQ:
             return compareValues(r, [](auto a, auto b) { return a == b; });
@@ -286,7 +286,7 @@ KX_SIMD_INLINE void computeVectors(const T* a, const T* b, D* d, const Op& op) {
 
 // Values in blocks get op(a, b), the others op.single(a, b).
 template <class W, int Block, class T, class D, class Op>
-void compute(const Rows<T, D>& rows, const Op& op) {
+void compute(const Operands<T, D>& rows, const Op& op) {
     constexpr int N = convert::kBlock;
     static_assert(N % Block == 0);
     rows.each([&](const T* a, const T* b, D* d, int width) {
@@ -331,7 +331,7 @@ struct ScaledProduct {
 };
 
 template <class T>
-void mul(const Rows<T>& rows, const double* scale) {
+void mul(const Operands<T>& rows, const double* scale) {
     if (!isOne<T>(static_cast<Work<T>>(*scale))) return compute<Work<T>, 8>(rows, ScaledProduct{*scale});
     rows.apply([](T a, T b) -> T {
         if constexpr (std::is_floating_point_v<T>)
@@ -357,13 +357,13 @@ inline N quotient(N a, N b) {
 }
 
 template <class T>
-void div(const Rows<T>& rows, const double* scale) {
+void div(const Operands<T>& rows, const double* scale) {
     const bool one = std::is_same_v<T, float> && isOne<T>(static_cast<float>(*scale));
     compute<Ratio<T>, 1>(rows, [s = one ? 1 : *scale]<class N>(N a, N b) { return quotient<T>(a * of<N>(s), b); });
 }
 
 template <class T>
-void recip(const Rows<T>& rows, const double* scale) {
+void recip(const Operands<T>& rows, const double* scale) {
     compute<Ratio<T>, 1>(rows, [s = *scale]<class N>(N, N b) { return quotient<T>(of<N>(s), b); });
 }
 
@@ -394,7 +394,7 @@ struct ScaledSum {
 };
 
 template <class T>
-void addWeighted(const Rows<T>& rows, const double* weights) {
+void addWeighted(const Operands<T>& rows, const double* weights) {
     constexpr int block = std::is_same_v<T, double> ? 4 : 8;
     const double alpha = weights[0], beta = weights[1], gamma = weights[2];
     if (static_cast<Work<T>>(beta) == 1 && static_cast<Work<T>>(gamma) == 0)
@@ -444,8 +444,8 @@ void scaleBytes(const uchar* src, uchar* dst, int width, const float (&slope)[24
 
 namespace hal {
 
-#define KX_DEFINE(op, suffix, T)                                                                 \
-    void cpu_baseline::op##suffix(KX_HAL_ROWS(T, T)) { kernels::op(kernels::Rows<T>{KX_ROWS}); } \
+#define KX_DEFINE(op, suffix, T)                                                                     \
+    void cpu_baseline::op##suffix(KX_HAL_ROWS(T, T)) { kernels::op(kernels::Operands<T>{KX_ROWS}); } \
     void op##suffix(KX_HAL_ROWS(T, T), void*) { cpu_baseline::op##suffix(KX_ROWS); }
 KX_HAL_EACH_TYPE(KX_DEFINE, add)
 KX_HAL_EACH_TYPE(KX_DEFINE, sub)
@@ -454,10 +454,10 @@ KX_HAL_EACH_TYPE(KX_DEFINE, max)
 KX_HAL_EACH_TYPE(KX_DEFINE, absdiff)
 #undef KX_DEFINE
 
-#define KX_DEFINE(name, op)                                                                    \
-    void cpu_baseline::name(KX_HAL_ROWS(uchar, uchar)) {                                       \
-        kernels::Rows<uchar>{KX_ROWS}.apply([](uchar a, uchar b) -> uchar { return a op b; }); \
-    }                                                                                          \
+#define KX_DEFINE(name, op)                                                                        \
+    void cpu_baseline::name(KX_HAL_ROWS(uchar, uchar)) {                                           \
+        kernels::Operands<uchar>{KX_ROWS}.apply([](uchar a, uchar b) -> uchar { return a op b; }); \
+    }                                                                                              \
     void name(KX_HAL_ROWS(uchar, uchar), void*) { cpu_baseline::name(KX_ROWS); }
 KX_DEFINE(and8u, &)
 KX_DEFINE(or8u, |)
@@ -465,14 +465,14 @@ KX_DEFINE(xor8u, ^)
 #undef KX_DEFINE
 void cpu_baseline::not8u(const uchar* src, size_t srcStep, const uchar*, size_t, uchar* dst, size_t step, int width,
                          int height) {
-    kernels::Rows<uchar>{src, srcStep, src, srcStep, dst, step, width, height}.apply(
+    kernels::Operands<uchar>{src, srcStep, src, srcStep, dst, step, width, height}.apply(
         [](uchar a, uchar) -> uchar { return ~a; });
 }
 void not8u(KX_HAL_ROWS(uchar, uchar), void*) { cpu_baseline::not8u(KX_ROWS); }
 
 #define KX_DEFINE(op, suffix, T)                                           \
     void cpu_baseline::op##suffix(KX_HAL_ROWS(T, uchar), int cmpop) {      \
-        kernels::op(kernels::Rows<T, uchar>{KX_ROWS}, cmpop);              \
+        kernels::op(kernels::Operands<T, uchar>{KX_ROWS}, cmpop);          \
     }                                                                      \
     void op##suffix(KX_HAL_ROWS(T, uchar), void* code) {                   \
         cpu_baseline::op##suffix(KX_ROWS, *static_cast<const int*>(code)); \
@@ -482,7 +482,7 @@ KX_HAL_EACH_TYPE(KX_DEFINE, cmp)
 
 #define KX_DEFINE(op, suffix, T)                                               \
     void cpu_baseline::op##suffix(KX_HAL_ROWS(T, T), const double* params) {   \
-        kernels::op(kernels::Rows<T>{KX_ROWS}, params);                        \
+        kernels::op(kernels::Operands<T>{KX_ROWS}, params);                    \
     }                                                                          \
     void op##suffix(KX_HAL_ROWS(T, T), void* params) {                         \
         cpu_baseline::op##suffix(KX_ROWS, static_cast<const double*>(params)); \
@@ -495,7 +495,7 @@ KX_HAL_EACH_TYPE(KX_DEFINE, addWeighted)
 #define KX_DEFINE(op, suffix, T)                                                                                \
     void cpu_baseline::op##suffix(const T* src, size_t srcStep, T* dst, size_t step, int width, int height,     \
                                   const double* scale) {                                                        \
-        kernels::op(kernels::Rows<T>{src, srcStep, src, srcStep, dst, step, width, height}, scale);             \
+        kernels::op(kernels::Operands<T>{src, srcStep, src, srcStep, dst, step, width, height}, scale);         \
     }                                                                                                           \
     void op##suffix(const T*, size_t, const T* src, size_t srcStep, T* dst, size_t step, int width, int height, \
                     void* scale) {                                                                              \
@@ -518,17 +518,17 @@ static void untyped(KX_HAL_ROWS(uchar, uchar), void* params) {
 // Sums on their way to another type.
 template <int (*f)(int, int)>
 static void toIntegers(KX_HAL_ROWS(int, int), void*) {
-    kernels::Rows<int>{KX_ROWS}.apply([](int a, int b) { return f(a, b); });
+    kernels::Operands<int>{KX_ROWS}.apply([](int a, int b) { return f(a, b); });
 }
 template <auto f>
 static void toFloats(KX_HAL_ROWS(int, float), void*) {
-    kernels::compute<double, 1>(kernels::Rows<int, float>{KX_ROWS}, f);
+    kernels::compute<double, 1>(kernels::Operands<int, float>{KX_ROWS}, f);
 }
 template <class T, class D>
 static void addWeightedTo(KX_HAL_ROWS(T, D), void* params) {
     const double* const w = static_cast<const double*>(params);
     constexpr int block = std::is_same_v<D, float> ? 8 : 1;  // as from floats to floats
-    kernels::compute<double, block>(kernels::Rows<T, D>{KX_ROWS}, kernels::WeightedSum{w[0], w[1], w[2]});
+    kernels::compute<double, block>(kernels::Operands<T, D>{KX_ROWS}, kernels::WeightedSum{w[0], w[1], w[2]});
 }
 
 #define KX_ENTRY(op, suffix, T) untyped<T, T, hal::op##suffix>,

@@ -1,4 +1,6 @@
-// How kernels walk a row.
+// How kernels walk a row: `forValues` in a plain loop that the compiler turns into vector code, `alongRow` and
+// `coverRow` with an expression for vectors and single values (lanes.hpp), `cover` in steps of the kernel's own,
+// `forBlocks` in steps that need not fit the row.
 //
 // A few kernels give a value another last digit in a block of neighbours than on its own. Stored results rely on it:
 // the block belongs to what such a kernel means and has nothing to do with the width of the processor's vectors. These
@@ -7,7 +9,7 @@
 
 #include <cstring>
 
-#include "kestrix2/core/defs.h"
+#include "core/src/numbers/simd.hpp"
 
 namespace kx {
 
@@ -27,6 +29,14 @@ template <class F>
 inline void cover(int begin, int end, int length, F f) {
     for (; begin < end - length; begin += length) f(begin);
     f(end - length);
+}
+
+// Covers the values from x to `end` and returns the next one, which is x if there is no room for a step.
+template <class F>
+inline int coverFrom(int x, int end, int length, F f) {
+    if (end - x < length) return x;
+    cover(x, end, length, f);
+    return end;
 }
 
 // Stands before a plain loop that becomes vector code: a pass may write where it has read, not where another one reads.
@@ -63,5 +73,31 @@ inline void forBlocks(const S* src, D* dst, ptrdiff_t width, F f) {
         std::memcpy(dst + x * dcn, out, (width - x) * dcn * sizeof(D));
     }
 }
+
+namespace simd {
+
+// Calls f(Vec<T>(), i) from `begin` on as long as whole vectors fit before `end`, then f(T(), i).
+template <class T, class F>
+[[gnu::flatten]] KX_SIMD_INLINE void alongRow(ptrdiff_t begin, ptrdiff_t end, F f) {
+    ptrdiff_t i = begin;
+    for (; i <= end - Vec<T>::lanes; i += Vec<T>::lanes) f(Vec<T>(), i);
+    for (; i < end; i++) f(T(), i);
+}
+
+// The same without single values at the end, for results that may be written twice: the last vector goes back to end
+// with the row. Rows shorter than a vector are made of single values.
+template <class T, class F>
+[[gnu::flatten]] KX_SIMD_INLINE void coverRow(ptrdiff_t n, F f) {
+    constexpr ptrdiff_t lanes = Vec<T>::lanes;
+    if (n < lanes) {
+        for (ptrdiff_t i = 0; i < n; i++) f(T(), i);
+        return;
+    }
+    ptrdiff_t i = 0;
+    for (; i <= n - lanes; i += lanes) f(Vec<T>(), i);
+    if (i < n) f(Vec<T>(), n - lanes);
+}
+
+}  // namespace simd
 
 }  // namespace kx
