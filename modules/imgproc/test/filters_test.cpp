@@ -110,20 +110,29 @@ TEST(Filters, LargeKernels) {
 
 // Transforms would spread such values over the whole image.
 TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
-    for (double value : {double(NAN), double(INFINITY), 1e20})
-        for (const int border : borders) {
-            Mat whole = image(Size(40, 21), KX_32FC3), dst;
-            const Mat kernel(8, 7, KX_32F, Scalar(0.02));
-            const Rect place(3, 1, 30, 18), touched(2, 2, 7, 8);
-            Mat sums = correlation(whole, place, kernel, Point(3, 4), 10, border);
-            whole(Rect(8, 6, 1, 1)).setTo(Scalar::all(value));
-            filter2D(whole(place), dst, -1, kernel, Point(-1, -1), 10, border);
-            EXPECT_FALSE(std::abs(*dst.ptr<float>(5, 5)) < 1e9);
-            dst(touched).setTo(Scalar());
-            sums(touched).setTo(Scalar());
-            EXPECT_TRUE(checkRange(dst));
-            EXPECT_TRUE(near(dst, sums, 1e-3)) << value << ' ' << border;
-        }
+    Mat kernel(8, 7, KX_32F), kernels;
+    randu(kernel, -0.2, 0.2);
+    merge(std::vector<Mat>(3, kernel), kernels);
+    for (double value : {double(NAN), double(INFINITY), -double(INFINITY), 1e20})
+        for (double unit : {1., 1e-9, 1e9})
+            for (const int border : {+BORDER_CONSTANT, +BORDER_REFLECT, BORDER_REFLECT | BORDER_ISOLATED, +BORDER_WRAP})
+                for (const Mat& k : {kernel, kernels}) {
+                    Mat whole = image(Size(40, 21), KX_32FC3) * unit, dst;
+                    whole(Rect(8, 6, 1, 1)) = Scalar::all(value * unit);
+                    whole(Rect(30, 17, 2, 1)) = Scalar(INFINITY, value, 1);
+                    const Rect place(3, 1, 30, 18);
+                    filter2D(whole(place), dst, -1, k, Point(-1, -1), 0, border);
+                    const Mat_<double> sums = correlation(whole, place, kernel, Point(3, 4), 0, border).reshape(1);
+                    const Mat_<float> results = dst.reshape(1);
+                    for (int y = 0; y < sums.rows; y++)
+                        for (int x = 0; x < sums.cols; x++) {
+                            const double sum = sums(y, x), result = results(y, x);
+                            const double limit = std::max(std::abs(sum) * 1e-5, unit * 1e-3);
+                            ASSERT_TRUE(std::isnan(sum) ? std::isnan(result)
+                                                        : result == sum || std::abs(result - sum) <= limit)
+                                << value << ' ' << unit << ' ' << border << ' ' << x << ", " << y;
+                        }
+                }
 }
 
 TEST(Filters, Derivatives) {

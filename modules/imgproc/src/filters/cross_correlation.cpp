@@ -2,6 +2,10 @@
 // them; the template is transformed once.
 #include "imgproc/src/filters/cross_correlation.hpp"
 
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <optional>
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
@@ -12,7 +16,9 @@
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/saturate.hpp"
+#include "kestrix2/core/stat.hpp"
 #include "kestrix2/core/transforms.hpp"
+#include "kestrix2/imgproc/morphology.hpp"
 
 namespace kx {
 
@@ -182,6 +188,87 @@ private:
     std::vector<T> halves;
 };
 
+// A transform rounds every value as coarsely as the largest one. Pixels that are not finite, or so large that others
+// would be lost beside them, therefore take no part in it: only the sums that see them learn of them.
+class Outliers {
+public:
+    // Replaces them by 0.
+    explicit Outliers(Mat_<double> plane) {
+        constexpr int infinite = 2047, one = 1023;  // exponents
+        double *const first = plane[0], *const end = first + plane.total();
+        const auto magnitude = [](double v) { return int(std::bit_cast<int64>(v) >> 32 & INT_MAX); };  // its upper bits
+        const auto exponent = [=](double v) { return magnitude(v) >> 20; };
+
+        int least = INT_MAX, most = 0;
+        for (const double* p = first; p < end; p++) {
+            const int m = magnitude(*p);
+            least = std::min(least, (m - 1) & INT_MAX);  // passes over zeros
+            most = std::max(most, m);
+        }
+        if (most >> 20 < std::min((least >> 20) + 31, infinite)) return;
+
+        // Large values lie far above all but a few, or are huge and far above any others. (Beside many that aren't
+        // huge, the others may well be rounding errors of zeros.)
+        int counts[infinite + 1] = {}, limit = infinite, ordinary = infinite;
+        for (const double* p = first; p < end; p++) counts[exponent(*p)]++;
+        ptrdiff_t above = end - first - counts[0];
+        for (int e = 1; e < limit; above -= counts[e++]) {
+            if (counts[e] == 0) continue;
+            const bool areFew = above <= (end - first) / 64;
+            if (e - ordinary > 30 && (areFew || e >= one + 40)) limit = e;
+            if (!areFew || ordinary == infinite) ordinary = e;
+        }
+
+        if (counts[infinite] > 0) {
+            above_ = plane == INFINITY;
+            below_ = plane == -INFINITY;
+            nan_ = plane != plane;
+        }
+        if (limit < infinite) large_ = Mat_<double>(plane.size(), 0.);
+        for (double* p = first; p < end; p++) {
+            if (exponent(*p) < limit) continue;
+            if (std::isfinite(*p)) large_[0][p - first] = *p;
+            *p = 0;
+        }
+    }
+
+    bool empty() const { return large_.empty() && nan_.empty(); }
+
+    void addTo(Mat_<double> sums, const Mat_<double>& templ) const {
+        for (int y = 0; y < large_.rows; y++) {
+            const double* const values = large_[y];
+            int begin = 0, end = large_.cols;
+            while (begin < end && values[begin] == 0) begin++;
+            while (begin < end && values[end - 1] == 0) end--;
+            if (begin == end) continue;
+            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++)
+                for (int i = 0; i < templ.cols; i++) {
+                    double* const row = sums[y - j] - i;
+                    const double weight = templ(j, i);
+                    forValues(std::max(begin, i), std::min(end, i + sums.cols),
+                              [=](int x) { row[x] += weight * values[x]; });
+                }
+        }
+        if (nan_.empty()) return;
+
+        const auto thatSee = [&](const Mat& pixels, const Mat& weights) {
+            Mat seen(pixels.size(), KX_8U, Scalar(0));
+            if (countNonZero(pixels) && countNonZero(weights)) dilate(pixels, seen, weights, Point(0, 0));
+            return seen(Rect(Point(), sums.size()));
+        };
+        const Mat positive = templ > 0, negative = templ < 0;
+        const Mat high = thatSee(above_, positive) | thatSee(below_, negative),
+                  low = thatSee(above_, negative) | thatSee(below_, positive);
+        sums.setTo(INFINITY, high);
+        sums.setTo(-INFINITY, low);
+        sums.setTo(NAN, (high & low) | thatSee(nan_, templ != 0));
+    }
+
+private:
+    Mat_<double> large_;       // in a plane of their own, if there are any
+    Mat above_, below_, nan_;  // likewise masks of the values that aren't finite
+};
+
 // `image` is the whole one and `origin` the place in it on which the first pixel of the template lies first.
 template <class T>
 void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, double delta, int borderType) {
@@ -203,11 +290,20 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
         for (int x = 0; x < corr.cols; x += across.tile) {
             const Size tile(std::min(across.tile, corr.cols - x), std::min(down.tile, corr.rows - y));
             const Rect area(origin.x + x, origin.y + y, tile.width + templ.cols - 1, tile.height + templ.rows - 1);
-            const Mat sums(tile, DataType<T>::type, plane.data(), size.width * sizeof(T));
+            const Mat_<T> sums(tile.height, tile.width, plane.data(), size.width * sizeof(T));
             Mat result = corr(Rect(Point(x, y), tile));
             for (int k = 0; k < image.channels(); k++) {
+                const int templChannel = templ.channels() > 1 ? k : 0;
                 pixels.read(area, k, plane.data(), size.width);
-                correlator.correlate(plane.data(), area.height, tile.height, spectrums[templ.channels() > 1 ? k : 0]);
+                std::optional<Outliers> outliers;
+                if constexpr (std::is_same_v<T, double>)
+                    if (image.depth() >= KX_32F) outliers.emplace(Mat_<T>(area.height, size.width, plane.data()));
+                correlator.correlate(plane.data(), area.height, tile.height, spectrums[templChannel]);
+                if (outliers && !outliers->empty()) {
+                    Mat_<T> weights(templ.size());
+                    templPixels.read(Rect(Point(), templ.size()), templChannel, weights[0], templ.cols);
+                    outliers->addTo(sums, weights);
+                }
                 if (k == 0 && corr.channels() == 1) {
                     sums.convertTo(result, corr.depth(), 1, delta);
                     continue;

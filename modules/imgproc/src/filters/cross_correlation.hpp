@@ -9,7 +9,8 @@ namespace kx {
 // pixels under it, when its pixel `anchor` lies on pixel (x, y). The template has one channel or those of the image.
 // With one channel, `corr` holds the sum over all of them plus `delta`; else each has its own, and `delta` is 0.
 //
-// Of a view the pixels around it count, unless the border type isolates it. All border types are supported.
+// Of a view the pixels around it count, unless the border type isolates it. All border types are supported. Pixels that
+// aren't finite, or huge beside the others, change only the sums that see them.
 void crossCorr(const Mat& img, const Mat& templ, Mat& corr, Size corrsize, int ctype, Point anchor, double delta,
                int borderType);
 

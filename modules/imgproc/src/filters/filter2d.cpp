@@ -3,7 +3,6 @@
 #include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "kestrix2/core/arithm.hpp"
-#include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/hal/filter.hpp"
@@ -14,25 +13,6 @@ namespace {
 
 // From this many weights on, Fourier transforms cost less.
 constexpr size_t largeKernel = 50;
-
-// Whether transforms would drown the image: they spread every value over all of it.
-bool hasHugeValues(Mat src, Size ksize, int borderType) {
-    if (src.depth() < KX_32F || src.dims > 2) return false;
-    if (src.isSubmatrix() && !(borderType & BORDER_ISOLATED))
-        src.adjustROI(ksize.height, ksize.height, ksize.width, ksize.width);
-    return !checkRange(src, true, nullptr, -0x1p40, 0x1p40);
-}
-
-// With the precision of the transforms.
-void filterDirectly(const Mat& src, OutputArray dst, int type, const Mat& kernel, Point anchor, double delta,
-                    int borderType) {
-    Mat padded, sums;
-    copyMakeBorder(src, padded, anchor.y, kernel.rows - 1 - anchor.y, anchor.x, kernel.cols - 1 - anchor.x, borderType);
-    padded.convertTo(padded, KX_64F);
-    const auto filter = createLinearFilter(padded.type(), padded.type(), kernel, anchor, delta, BORDER_CONSTANT);
-    applyFilter(*filter, padded(Rect(anchor, src.size())), sums, padded.type(), BORDER_CONSTANT);
-    sums.convertTo(dst, KX_MAT_DEPTH(type));
-}
 
 void filterByTransforms(const Mat& src, OutputArray dst, int type, const Mat& kernel, Point anchor, double delta,
                         int borderType) {
@@ -57,10 +37,7 @@ void filter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kernel,
     if (ddepth < 0) ddepth = src.depth();
     const int type = KX_MAKETYPE(ddepth, src.channels());
     anchor = normalizeAnchor(anchor, kernel.size());
-    if (kernel.total() >= largeKernel) {
-        const bool direct = kernel.channels() == 1 && hasHugeValues(src, kernel.size(), borderType);
-        return (direct ? filterDirectly : filterByTransforms)(src, _dst, type, kernel, anchor, delta, borderType);
-    }
+    if (kernel.total() >= largeKernel) return filterByTransforms(src, _dst, type, kernel, anchor, delta, borderType);
     const auto filter = createLinearFilter(src.type(), type, kernel, anchor, delta, borderType & ~BORDER_ISOLATED);
     applyFilter(*filter, src, _dst, type, borderType);
 }
