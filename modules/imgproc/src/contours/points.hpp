@@ -7,10 +7,7 @@
 namespace kx {
 
 // Points that can be read one after the other: those in a column of a wider matrix are copied.
-inline Mat closedUp(Mat points) {
-    if (!points.isContinuous()) points = points.clone();
-    return points;
-}
+inline Mat closedUp(const Mat& points) { return points.isContinuous() ? points : points.clone(); }
 
 // A row of 32S or 32F points.
 class PointList {

@@ -286,7 +286,7 @@ void polylines(InputOutputArray img, InputArrayOfArrays _pts, bool isClosed, con
     std::vector<const Point*> pts;
     std::vector<int> npts;
     for (Mat& list : lists) {
-        list = closedUp(list);
+        if (!list.isContinuous()) list = list.clone();
         npts.push_back(countPoints(list, __func__));
         pts.push_back(list.ptr<Point>());
     }

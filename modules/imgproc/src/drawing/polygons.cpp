@@ -142,7 +142,8 @@ void fillConvexPoly(InputOutputArray _img, const Point* pts, int npts, const Sca
 }
 
 void fillConvexPoly(InputOutputArray img, InputArray _points, const Scalar& color, int lineType, int shift) {
-    const Mat points = closedUp(_points.getMat());
+    Mat points = _points.getMat();
+    if (!points.isContinuous()) points = points.clone();
     KX_Assert(points.checkVector(2, KX_32S) >= 0);
     fillConvexPoly(img, points.ptr<Point>(), points.checkVector(2, KX_32S), color, lineType, shift);
 }
