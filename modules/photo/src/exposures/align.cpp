@@ -148,7 +148,8 @@ public:
         // Noise alone makes some shift look better than none: it has to be so by more than chance.
         const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
         const double unmoved = differences(sides0, sides1, Point()) * common / static_cast<double>(sides0.total());
-        return static_cast<double>(least) < unmoved - 3 * std::sqrt(unmoved) ? shift : Point();
+        const auto moved = static_cast<double>(least);
+        return unmoved - moved > 2 * std::sqrt(moved + 1) ? shift : Point();
     }
 
     void shiftMat(InputArray _src, OutputArray dst, const Point by) override {
