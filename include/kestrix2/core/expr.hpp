@@ -177,6 +177,14 @@ KX_API MatExpr min(double x, const Mat& m);
 KX_API MatExpr max(const Mat& a, const Mat& b);
 KX_API MatExpr max(const Mat& m, double x);
 KX_API MatExpr max(double x, const Mat& m);
+template <class T>
+MatExpr min(const Mat_<T>& a, const Mat_<T>& b) {
+    return min(static_cast<const Mat&>(a), static_cast<const Mat&>(b));
+}
+template <class T>
+MatExpr max(const Mat_<T>& a, const Mat_<T>& b) {
+    return max(static_cast<const Mat&>(a), static_cast<const Mat&>(b));
+}
 KX_API MatExpr abs(const Mat& m);
 KX_API MatExpr abs(const MatExpr& e);
 

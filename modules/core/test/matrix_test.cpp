@@ -86,6 +86,24 @@ TEST(Mat, TakesANumberAsAValue) {
     EXPECT_NE(Mat(std::vector<int>{1, 2}).u, nullptr) << "the elements of a temporary are copied";
 }
 
+TEST(Mat, OfAKnownTypeKeepsIt) {
+    const Mat bytes(1, 3, KX_8U, 5);
+    const auto check = [](const char* what, auto change) {
+        Mat_<float> m(1, 3, 1);
+        change(m);
+        EXPECT_EQ(m.type(), KX_32F) << what;
+    };
+    check("moved from", [](auto& m) { const Mat taken = std::move(m); });
+    check("emptied", [](auto& m) { m = {}; });
+    check("grown from nothing", [&](auto& m) { m.release(), m.push_back(bytes); });
+    check("a sparse array", [&](auto& m) { SparseMat(bytes).copyTo(m); });
+    Mat m = bytes;
+    UMat device(2, 2, KX_8U);
+    m = {};
+    device = {};
+    EXPECT_TRUE(m.empty() && device.empty());
+}
+
 TEST(Mat, ContinuityIsExact) {
     uchar buffer[64] = {};
     EXPECT_TRUE(Mat(4, 4, KX_8U, buffer).isContinuous());
@@ -182,6 +200,7 @@ TEST(Mat, Reshapes) {
     const Mat cube = m.reshape(0, 3, sizes);
     EXPECT_EQ(cube.at<int>(2, 1, 0), 10);
     EXPECT_EQ(cube.reshape(0, 2).size(), Size(6, 2));
+    EXPECT_EQ(cube.reshape(2, 3).size(), Size(2, 3));
     EXPECT_EQ(cube.reshape(2).size[2], 1);
     EXPECT_ERROR(-5, "The total number of matrix elements is not divisible by the new number of rows", m.reshape(0, 5));
     EXPECT_ERROR(-15, "The total width is not divisible by the new number of channels", m.row(0).reshape(5, 1));

@@ -168,6 +168,10 @@ TEST(Proxies, CallsGoToTheLibraryAndNotToTheStandardOne) {
     Mat image(2, 3, KX_32F, Scalar(4)), sums;
     reduce(image, sums, 0, KX_REDUCE_SUM);
     EXPECT_EQ(sums.at<float>(2), 8);
+    sort(Mat_<float>{{3, 1, 2}}.row(0), image.row(1));
+    EXPECT_EQ(image.at<float>(1, 2), 3);
+    const Mat_<float> x{{3, 1}}, y{{2, 2}};
+    EXPECT_TRUE(test::same(min(x, y), Mat_<float>{{2, 1}}));
 }
 
 }  // namespace
