@@ -1,6 +1,5 @@
 // Cascades for applications: what to look for, and what to make of the places that pass.
 #include "kestrix2/core/error.hpp"
-#include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/color.hpp"
 #include "kestrix2/objdetect/cascade.hpp"
 #include "kestrix2/objdetect/grouping.hpp"

@@ -8,7 +8,6 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
-#include "core/src/copying/copy.hpp"
 #include "core/src/copying/lut.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 

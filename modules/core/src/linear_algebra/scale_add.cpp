@@ -1,7 +1,8 @@
 // src1 * alpha + src2. Floating-point results are rounded once.
+#include <cmath>
+
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 

@@ -1,8 +1,6 @@
 // Images by maps that tell for every output pixel where it comes from, and such maps in other forms.
 #include "core/src/arrays/rows.hpp"
 #include "imgproc/src/geometry/sampling.hpp"
-#include "kestrix2/core/channels.hpp"
-#include "kestrix2/core/convert.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 
 namespace kx {

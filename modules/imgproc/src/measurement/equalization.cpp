@@ -1,5 +1,4 @@
 // Histograms made even: of a whole image, through one table of new values.
-#include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/core/saturate.hpp"

@@ -6,12 +6,8 @@
 // two rows behind: all rounds follow each other down the image, and only the rows from the first to the last of them
 // exist.
 #include <algorithm>
-#include <cstdint>
 
 #include "core/src/numbers/simd.hpp"
-#include "kestrix2/core/convert.hpp"
-#include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/photo/denoising.hpp"
 
 namespace kx {

@@ -5,8 +5,6 @@
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
-#include "kestrix2/core/convert.hpp"
-#include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/imgproc/color.hpp"
 #include "kestrix2/imgproc/measurement.hpp"

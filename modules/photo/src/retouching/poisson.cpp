@@ -5,8 +5,6 @@
 // plain matrix products, so the rows are to be the shorter side.
 #include "photo/src/retouching/poisson.hpp"
 
-#include <cmath>
-
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/matrix_operations.hpp"

@@ -1,6 +1,5 @@
 // Changes to a part of an image that leave no edge around it.
 #include "core/src/arrays/outputs.hpp"
-#include "kestrix2/core/convert.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/imgproc/color.hpp"
 #include "kestrix2/imgproc/contours.hpp"

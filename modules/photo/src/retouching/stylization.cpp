@@ -1,6 +1,5 @@
 // Pictures that look drawn or painted.
 #include "core/src/arrays/outputs.hpp"
-#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/convert.hpp"
 #include "kestrix2/imgproc/color.hpp"
