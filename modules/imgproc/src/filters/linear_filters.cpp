@@ -9,6 +9,7 @@
 #include "imgproc/src/filters/column_filters.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "imgproc/src/filters/row_filters.hpp"
+#include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {
