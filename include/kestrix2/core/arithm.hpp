@@ -32,8 +32,8 @@ KX_API void addWeighted(InputArray src1, double alpha, InputArray src2, double b
                         int dtype = -1);
 
 // The smaller and the larger of two values. Of an array of one pixel only the first value counts, for all channels and
-// for bits too: a colour is a `Scalar`. Overloads for arrays
-// of one kind fit better than the functions that the standard library has by these names.
+// for bits too: a colour is a `Scalar`. Overloads for arrays of one kind fit better than the functions that the standard
+// library has by these names.
 KX_API void min(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void min(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void min(const UMat& src1, const UMat& src2, UMat& dst);
@@ -41,10 +41,14 @@ KX_API void max(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void max(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void max(const UMat& src1, const UMat& src2, UMat& dst);
 // clang-format off
-template <class T, class Dst> void min(const Mat_<T>& a, const Mat_<T>& b, Dst& dst) { min(_InputArray(a), b, dst); }
-template <class T, class Dst> void max(const Mat_<T>& a, const Mat_<T>& b, Dst& dst) { max(_InputArray(a), b, dst); }
-template <class T, class Dst> void min(const std::vector<T>& a, const std::vector<T>& b, Dst& dst) { min(_InputArray(a), b, dst); }
-template <class T, class Dst> void max(const std::vector<T>& a, const std::vector<T>& b, Dst& dst) { max(_InputArray(a), b, dst); }
+template <class Dst> void min(const Mat& a, const Mat& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst> void max(const Mat& a, const Mat& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst> void min(const MatExpr& a, const MatExpr& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst> void max(const MatExpr& a, const MatExpr& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst> void min(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst> void max(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst> void min(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst> void max(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
 // clang-format on
 
 // Bit by bit, on elements of any type; a scalar is converted to the type of the array first.

@@ -174,9 +174,11 @@ KX_API MatExpr operator~(const Mat& m);
 KX_API MatExpr min(const Mat& a, const Mat& b);
 KX_API MatExpr min(const Mat& m, double x);
 KX_API MatExpr min(double x, const Mat& m);
+inline MatExpr min(const MatExpr& a, const MatExpr& b) { return min(Mat(a), Mat(b)); }
 KX_API MatExpr max(const Mat& a, const Mat& b);
 KX_API MatExpr max(const Mat& m, double x);
 KX_API MatExpr max(double x, const Mat& m);
+inline MatExpr max(const MatExpr& a, const MatExpr& b) { return max(Mat(a), Mat(b)); }
 template <class T>
 MatExpr min(const Mat_<T>& a, const Mat_<T>& b) {
     return min(static_cast<const Mat&>(a), static_cast<const Mat&>(b));

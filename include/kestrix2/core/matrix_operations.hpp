@@ -44,14 +44,17 @@ KX_API void reduce(InputArray src, OutputArray dst, int dim, int op, int dtype =
 inline void sort(const Mat& src, Mat& dst) { sort(_InputArray(src), dst); }
 inline void sort(const Mat& src, const Mat& view) { sort(_InputArray(src), view); }
 template <class T> void sort(const Mat_<T>& src, Mat_<T>& dst) { sort(_InputArray(src), dst); }
+template <class T> void sort(const Mat_<T>& src, const Mat_<T>& view) { sort(_InputArray(src), view); }
 template <class T> void sort(const std::vector<T>& src, std::vector<T>& dst) { sort(_InputArray(src), dst); }
 template <class Flags> void sort(const Mat& src, Mat& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
 template <class Flags> void sort(const Mat& src, const Mat& view, Flags flags) { sort(_InputArray(src), view, flags); }
 template <class T, class Flags> void sort(const Mat_<T>& src, Mat_<T>& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
+template <class T, class Flags> void sort(const Mat_<T>& src, const Mat_<T>& view, Flags flags) { sort(_InputArray(src), view, flags); }
 template <class T, class Flags> void sort(const std::vector<T>& src, std::vector<T>& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
 inline void reduce(const Mat& src, Mat& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
 inline void reduce(const Mat& src, const Mat& view, int dim, int op) { reduce(_InputArray(src), view, dim, op); }
 template <class T> void reduce(const Mat_<T>& src, Mat_<T>& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
+template <class T> void reduce(const Mat_<T>& src, const Mat_<T>& view, int dim, int op) { reduce(_InputArray(src), view, dim, op); }
 template <class T> void reduce(const std::vector<T>& src, std::vector<T>& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
 // clang-format on
 

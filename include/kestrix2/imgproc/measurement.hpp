@@ -30,6 +30,8 @@ KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, 
 // Sums of all that lies above and to the left of a pixel: with them the sum over any rectangle takes four look-ups.
 // `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, both 0 in
 // front. Depths default to 32S for the sums of 8U, which wrap beyond 8.4 million white pixels, and to 64F for all else.
+//
+// C++20 has a `std::integral` too: beside `using namespace std` write `kx::integral`.
 KX_API void integral(InputArray src, OutputArray sum, int sdepth = -1);
 KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, int sdepth = -1, int sqdepth = -1);
 KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, OutputArray tilted, int sdepth = -1,

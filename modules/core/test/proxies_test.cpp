@@ -172,6 +172,15 @@ TEST(Proxies, CallsGoToTheLibraryAndNotToTheStandardOne) {
     EXPECT_EQ(image.at<float>(1, 2), 3);
     const Mat_<float> x{{3, 1}}, y{{2, 2}};
     EXPECT_TRUE(test::same(min(x, y), Mat_<float>{{2, 1}}));
+    EXPECT_TRUE(test::same(max(x - y, y - x), Mat_<float>{{1, 1}}));
+
+    // Into a view, of every kind.
+    Mat_<float> rows(4, 2, 0.f);
+    min(x, y, rows.row(0));
+    max(Mat(x), Mat(y), rows.row(1));
+    max(x - y, y - x, rows.row(2));
+    sort(x.row(0), rows.row(3));
+    EXPECT_TRUE(test::same(rows, Mat_<float>{{2, 1}, {3, 2}, {1, 1}, {1, 3}}));
 }
 
 }  // namespace
