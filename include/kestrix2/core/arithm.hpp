@@ -32,8 +32,8 @@ KX_API void addWeighted(InputArray src1, double alpha, InputArray src2, double b
                         int dtype = -1);
 
 // The smaller and the larger of two values. Of an array of one pixel only the first value counts, for all channels and
-// for bits too: a colour is a `Scalar`. Overloads for arrays of one kind fit better than the functions that the standard
-// library has by these names.
+// for bits too: a colour is a `Scalar`. Overloads for arrays of one kind fit better than the functions that the
+// standard library has by these names.
 KX_API void min(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void min(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void min(const UMat& src1, const UMat& src2, UMat& dst);

@@ -6,6 +6,8 @@
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
 // `A * 2 - 250` of 200 is 150. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way.
 //
+// Two arrays have one type: bytes are added to floats by `add(sum, image, sum, noArray(), KX_32F)`.
+//
 // An expression shares its operands and sees what is written to them before it is computed.
 //
 // A part of a product, or of anything else that doesn't go element by element, is a matrix already and assigned like

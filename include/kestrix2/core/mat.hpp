@@ -224,6 +224,8 @@ public:
     // Two numbers in braces are a Size, width first, as in every other call; more of them are the sizes.
     template <size_t n, class... Value, std::enable_if_t<n == 2, int> = 0>
     Mat(const int (&size_)[n], int type_, const Value&... value) : Mat(Size(size_[0], size_[1]), type_, value...) {}
+    template <size_t n, std::enable_if_t<n == 2, int> = 0>
+    Mat(const int (&size_)[n], int type_, const Scalar& value) : Mat(Size(size_[0], size_[1]), type_, value) {}
 
     Mat(const Mat& m);
     Mat(Mat&& m) noexcept;
@@ -562,8 +564,10 @@ public:
     Mat_& operator=(const Mat_&) = default;
     Mat_& operator=(Mat_&&) = default;
     Mat_& operator=(detail::Empty) { return *this = Mat_(); }
-    Mat_& operator=(const Mat& m);      // shares an array of the same type, converts one of another depth
-    Mat_& operator=(const MatExpr& e);  // computes in this type where the operation can, as in `Mat_<float>(bytes / 3)`
+    Mat_& operator=(const Mat& m);  // shares an array of the same type, converts one of another depth
+    // One array scaled and shifted is computed in this type, as in `Mat_<float>(bytes / 3)`; all else in its own, so
+    // that a sum of two arrays of bytes ends at 255.
+    Mat_& operator=(const MatExpr& e);
     Mat_& operator=(const Scalar& value) {
         Mat::operator=(value);
         return *this;

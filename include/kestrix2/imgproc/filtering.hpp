@@ -4,8 +4,9 @@
 // source; integers are rounded and saturated. An anchor is the element of the kernel that stands on the output pixel,
 // (-1, -1) the centre. A view sees the pixels of its parent around it, unless `borderType` has BORDER_ISOLATED.
 //
-// Images have 8U, 16U, 16S, 32F or 64F. BORDER_WRAP is for `bilateralFilter`, `GaussianBlur` of 8U and large kernels of
-// `filter2D` alone.
+// Images have 8U, 16U, 16S, 32F or 64F. The output may always be 32F or 64F for integers, and 16U or 16S for 8U; small
+// kernels of `filter2D` and `Laplacian` give no other depth, such as 8U for 32F. BORDER_WRAP is for `bilateralFilter`,
+// `GaussianBlur` of 8U and large kernels of `filter2D` alone.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -30,7 +31,7 @@ KX_API void sqrBoxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize
                          bool normalize = true, int borderType = BORDER_DEFAULT);
 
 // The mean weighted by a Gaussian. Sizes are odd; a size of 0 follows from its sigma, a sigma of 0 from its size, and
-// `sigmaY` of 0 is `sigmaX`.
+// `sigmaY` of 0 is `sigmaX`. Of 8U a view may differ by 1 from the same part of the whole image.
 KX_API void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigmaX = 0, double sigmaY = 0,
                          int borderType = BORDER_DEFAULT);
 

@@ -337,6 +337,7 @@ TEST(Mat, TakesItsArgumentsAsTheyComeNaturally) {
 
     Mat m({4, 3}, KX_8U, 7);
     EXPECT_EQ(m.size(), Size(4, 3));
+    EXPECT_EQ(Mat({4, 3}, KX_8UC3, {1, 2, 3}).size(), Size(4, 3));
     EXPECT_EQ(Mat({4, 3, 2}, KX_8U).dims, 3);
     m.create({3, 2}, KX_8U);
     constant.copyTo(m);
