@@ -6,6 +6,7 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
+#include <utility>
 
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -30,13 +31,14 @@ class FreedBlocks {
 public:
     static constexpr size_t smallest = 64 << 10, room = 128 << 20;
 
-    // A block that has the size, or up to a quarter more.
+    // A block that has the size, or up to three eighths more. If there is none, the size that a new one should have:
+    // with an eighth more, so that arrays that grow little by little find it again.
     Block take(size_t size) {
-        Block block{size, nullptr};
-        if (size > room || !lock()) return block;
+        if (size > room || __sanitizer_get_heap_size || !lock()) return {size, nullptr};
+        Block block{std::min(size + size / 8, room), nullptr};
         size_t found = count;
         for (size_t i = count; i-- > 0;) {
-            if (blocks[i].size < size || blocks[i].size - size > size / 4) continue;
+            if (blocks[i].size < size || blocks[i].size - size > size / 8 * 3) continue;
             found = i;
             if (pthread_equal(blocks[i].thread, pthread_self())) break;
         }
@@ -111,16 +113,16 @@ void* fastMalloc(size_t n) {
     if (isNew) {
         const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
         if (n > SIZE_MAX - extra) OutOfMemoryError(n);
-        while (!(block.raw = std::malloc(n + extra))) {
+        while (!(block.raw = std::malloc(block.size + extra))) {
             void* const oldest = freed.takeOldest();
-            if (!oldest) OutOfMemoryError(n);
+            if (!oldest && std::exchange(block.size, n) == n) OutOfMemoryError(n);
             std::free(oldest);
         }
     }
     uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
     if (isLarge) {
 #ifdef MADV_HUGEPAGE
-        if (isNew) madvise(reinterpret_cast<void*>(address), n & ~(largePage - 1), MADV_HUGEPAGE);
+        if (isNew) madvise(reinterpret_cast<void*>(address), block.size & ~(largePage - 1), MADV_HUGEPAGE);
 #endif
         address += address / largePage % places * placeSize;
     }
