@@ -39,20 +39,18 @@ KX_API void sortIdx(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | S
 // and means of 16U and 16S 32F or 64F. Extremes keep the depth. 8S, 32S and 16F have to be converted first.
 KX_API void reduce(InputArray src, OutputArray dst, int dim, int op, int dtype = -1);
 
-// Of two arrays of one kind, `std::sort` and `std::reduce` would take the call if nothing fitted better.
+// Of two arrays of one kind, `std::sort` and `std::reduce` would take the call if nothing fitted better. An array whose
+// type the compiler knows keeps it, so it must not pass for a `Mat`.
 // clang-format off
-inline void sort(const Mat& src, Mat& dst) { sort(_InputArray(src), dst); }
-inline void sort(const Mat& src, const Mat& view) { sort(_InputArray(src), view); }
-template <class T> void sort(const Mat_<T>& src, Mat_<T>& dst) { sort(_InputArray(src), dst); }
-template <class T> void sort(const Mat_<T>& src, const Mat_<T>& view) { sort(_InputArray(src), view); }
-template <class T> void sort(const std::vector<T>& src, std::vector<T>& dst) { sort(_InputArray(src), dst); }
-template <class Flags> void sort(const Mat& src, Mat& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
-template <class Flags> void sort(const Mat& src, const Mat& view, Flags flags) { sort(_InputArray(src), view, flags); }
-template <class T, class Flags> void sort(const Mat_<T>& src, Mat_<T>& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
-template <class T, class Flags> void sort(const Mat_<T>& src, const Mat_<T>& view, Flags flags) { sort(_InputArray(src), view, flags); }
-template <class T, class Flags> void sort(const std::vector<T>& src, std::vector<T>& dst, Flags flags) { sort(_InputArray(src), dst, flags); }
+template <class Flags = int> void sort(const Mat& src, Mat& dst, Flags flags = {}) { sort(_InputArray(src), dst, flags); }
+template <class Flags = int> void sort(const Mat& src, const Mat& view, Flags flags = {}) { sort(_InputArray(src), view, flags); }
+template <class T, class Flags = int> void sort(const Mat& src, Mat_<T>& dst, Flags flags = {}) { sort(_InputArray(src), dst, flags); }
+template <class T, class Flags = int> void sort(const Mat_<T>& src, Mat_<T>& dst, Flags flags = {}) { sort(_InputArray(src), dst, flags); }
+template <class T, class Flags = int> void sort(const Mat_<T>& src, const Mat_<T>& view, Flags flags = {}) { sort(_InputArray(src), view, flags); }
+template <class T, class Flags = int> void sort(const std::vector<T>& src, std::vector<T>& dst, Flags flags = {}) { sort(_InputArray(src), dst, flags); }
 inline void reduce(const Mat& src, Mat& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
 inline void reduce(const Mat& src, const Mat& view, int dim, int op) { reduce(_InputArray(src), view, dim, op); }
+template <class T> void reduce(const Mat& src, Mat_<T>& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
 template <class T> void reduce(const Mat_<T>& src, Mat_<T>& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }
 template <class T> void reduce(const Mat_<T>& src, const Mat_<T>& view, int dim, int op) { reduce(_InputArray(src), view, dim, op); }
 template <class T> void reduce(const std::vector<T>& src, std::vector<T>& dst, int dim, int op) { reduce(_InputArray(src), dst, dim, op); }

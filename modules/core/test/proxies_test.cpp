@@ -183,5 +183,17 @@ TEST(Proxies, CallsGoToTheLibraryAndNotToTheStandardOne) {
     EXPECT_TRUE(test::same(rows, Mat_<float>{{2, 1}, {3, 2}, {1, 1}, {1, 3}}));
 }
 
+TEST(Proxies, TypedResultsKeepTheirType) {
+    const Mat_<uchar> bytes(300, 1, uchar(200));
+    Mat_<float> sums;
+    reduce(bytes, sums, 0, KX_REDUCE_SUM);
+    EXPECT_EQ(sums(0), 60000);
+    const Mat floats(1, 3, KX_32F, 1);
+    Mat_<uchar> result;
+    EXPECT_THROW(sort(floats, result), Exception);
+    EXPECT_THROW(min(floats, floats, result), Exception);
+    EXPECT_EQ(result.type(), KX_8U);
+}
+
 }  // namespace
 }  // namespace kx
