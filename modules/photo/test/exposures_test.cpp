@@ -274,19 +274,24 @@ TEST(Exposures, Alignment) {
     align->process(images, dst);
     for (const Mat& image : dst) EXPECT_EQ(image.size(), Size(160 - 16, 120 - 17));
 
-    // What stands still stays, however little there is to see beside the noise.
+    // What stands still stays, however little there is to see beside the noise, and nothing moves to a side for it.
     Mat sky(120, 160, KX_32F, Scalar(100)), horizon = sky.clone(), stars = sky / 5;
-    horizon.rowRange(70, 120) = Scalar(40);
+    horizon.rowRange(55, 120) = Scalar(40);
+    Mat higher = horizon.clone();
+    higher.rowRange(50, 55) = Scalar(40);
     for (int i = 0; i < 30; i++) stars.at<float>(random.uniform(0, 120), random.uniform(0, 160)) = 200;
-    for (const Mat& picture : {sky, horizon, stars})
-        for (const int deviation : {0, 4}) {
-            Mat grain(120, 160, KX_32F), taken[2];
-            for (Mat& image : taken) {
-                random.fill(grain, RNG::NORMAL, 0, deviation);
-                add(picture, grain, image, noArray(), KX_8U);
-            }
-            EXPECT_EQ(createAlignMTB()->calculateShift(taken[0], taken[1]), Point()) << deviation;
+    const auto shiftOf = [&](const Mat& first, const Mat& second, int deviation) {
+        Mat grain(120, 160, KX_32F), taken[2];
+        for (int i = 0; i < 2; i++) {
+            random.fill(grain, RNG::NORMAL, 0, deviation);
+            add(i == 0 ? first : second, grain, taken[i], noArray(), KX_8U);
         }
+        return createAlignMTB()->calculateShift(taken[0], taken[1]);
+    };
+    for (const Mat& picture : {sky, horizon, stars})
+        for (const int deviation : {0, 4}) EXPECT_EQ(shiftOf(picture, picture, deviation), Point()) << deviation;
+    EXPECT_EQ(shiftOf(horizon, higher, 8), Point(0, 5));
+    EXPECT_EQ(shiftOf(higher, horizon, 8), Point(0, -5));
 
     // More levels than so few rows can have.
     Mat gray;

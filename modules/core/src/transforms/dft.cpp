@@ -1,8 +1,6 @@
 // The discrete Fourier transform of arrays: a pass along the rows and one along the columns, in either order.
-#include <algorithm>
 #include <cmath>
 #include <optional>
-#include <vector>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/transforms/lines.hpp"
@@ -265,23 +263,6 @@ void dft(InputArray _src, OutputArray _dst, int flags, int nonzeroRows) {
 
 void idft(InputArray src, OutputArray dst, int flags, int nonzeroRows) {
     dft(src, dst, flags | DFT_INVERSE, nonzeroRows);
-}
-
-// Products of 2, 3 and 5; of 3 up to its 14th power.
-int getOptimalDFTSize(int size) {
-    static const std::vector<int> sizes = [] {
-        constexpr int64 last = 2125764000;
-        std::vector<int> all;
-        for (int64 a = 1; a <= last; a *= 2) {
-            int threes = 0;
-            for (int64 b = a; b <= last && threes <= 14; b *= 3, threes++)
-                for (int64 c = b; c <= last; c *= 5) all.push_back(static_cast<int>(c));
-        }
-        std::sort(all.begin(), all.end());
-        return all;
-    }();
-    if (size < 0 || size >= sizes.back()) return -1;
-    return *std::lower_bound(sizes.begin(), sizes.end(), size);
 }
 
 }  // namespace kx

@@ -94,7 +94,7 @@ private:
 template <class T>
 class Correlator {
 public:
-    using Spectrum = std::vector<T>;
+    using Spectrum = Mat_<T>;
 
     explicit Correlator(Size size_)
         : size(size_),
@@ -103,16 +103,16 @@ public:
           alongRow(size.width),
           alongColumn(size.height),
           scratch(std::max(size.width, size.height), simd::Vec<T>::lanes),
-          halves(pitch * size.height) {}
+          halves(size.height, static_cast<int>(pitch)) {}
 
     // That of a template in the first rows of a plane: conjugated, scaled, and in the order in which it is used.
     Spectrum spectrum(const T* plane, int rows) {
-        Spectrum spectrum(2 * size_t(size.height) * (columns + simd::Vec<T>::lanes));
+        Spectrum spectrum(size.height, 2 * (columns + simd::Vec<T>::lanes));
         const T scale = static_cast<T>(1 / (double(size.width) * size.height));
         transformRows(plane, rows);
         eachColumn(rows, [&](Split<T> x, const Lines<T>&, int first, int lanes) {
             const ptrdiff_t n = ptrdiff_t(size.height) * lanes;
-            T* const to = spectrum.data() + 2 * ptrdiff_t(size.height) * first;
+            T* const to = spectrum[0] + 2 * ptrdiff_t(size.height) * first;
             for (ptrdiff_t i = 0; i < n; i++) {
                 to[i] = x.re[i] * scale;
                 to[n + i] = -x.im[i] * scale;
@@ -126,7 +126,7 @@ public:
         transformRows(plane, rows);
         eachColumn(rows, [&](Split<T> x, const Lines<T>& column, int first, int lanes) {
             const ptrdiff_t n = ptrdiff_t(size.height) * lanes;
-            const T *const re = templ.data() + 2 * ptrdiff_t(size.height) * first, *const im = re + n;
+            const T *const re = templ[0] + 2 * ptrdiff_t(size.height) * first, *const im = re + n;
             KX_INDEPENDENT
             for (ptrdiff_t i = 0; i < n; i++) {
                 const T a = x.re[i], b = x.im[i];
@@ -152,7 +152,7 @@ public:
 
 private:
     // The first half of the spectrum of each row, as complex numbers.
-    Lines<T> halfRows(int first, int count) { return {halves.data() + first * pitch, 2, 1, pitch, count}; }
+    Lines<T> halfRows(int first, int count) { return {halves[0] + first * pitch, 2, 1, pitch, count}; }
 
     void transformRows(const T* plane, int rows) {
         inLanes<T>(rows, [&](int first, int count, int lanes) {
@@ -170,7 +170,7 @@ private:
     template <class F>
     void eachColumn(int rows, F f) {
         inLanes<T>(columns, [&](int first, int count, int lanes) {
-            const Lines<T> column = {halves.data() + 2 * first, pitch, 1, 2, count};
+            const Lines<T> column = {halves[0] + 2 * first, pitch, 1, 2, count};
             const Split<T> x = scratch.first();
             load<T>(column, rows, x, lanes);
             for (T* const part : {x.re, x.im})
@@ -185,7 +185,7 @@ private:
     const RealFourier<T> alongRow;
     const Fourier<T> alongColumn;
     Workspace<T> scratch;
-    std::vector<T> halves;
+    Mat_<T> halves;
 };
 
 // A transform rounds every value as coarsely as the largest one. Pixels that are not finite, or so large that others
@@ -276,13 +276,13 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
     const Size size(across.transform, down.transform);
     Correlator<T> correlator(size);
     Surroundings<T> pixels(image, borderType);
-    std::vector<T> plane(size_t(size.width) * size.height);
+    Mat_<T> plane(size);
 
     std::vector<typename Correlator<T>::Spectrum> spectrums;
     Surroundings<T> templPixels(templ, BORDER_CONSTANT);
     for (int k = 0; k < templ.channels(); k++) {
-        templPixels.read(Rect(Point(), templ.size()), k, plane.data(), size.width);
-        spectrums.push_back(correlator.spectrum(plane.data(), templ.rows));
+        templPixels.read(Rect(Point(), templ.size()), k, plane[0], size.width);
+        spectrums.push_back(correlator.spectrum(plane[0], templ.rows));
     }
 
     Mat part;
@@ -290,15 +290,15 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
         for (int x = 0; x < corr.cols; x += across.tile) {
             const Size tile(std::min(across.tile, corr.cols - x), std::min(down.tile, corr.rows - y));
             const Rect area(origin.x + x, origin.y + y, tile.width + templ.cols - 1, tile.height + templ.rows - 1);
-            const Mat_<T> sums(tile.height, tile.width, plane.data(), size.width * sizeof(T));
+            const Mat_<T> sums = plane(Rect(Point(), tile));
             Mat result = corr(Rect(Point(x, y), tile));
             for (int k = 0; k < image.channels(); k++) {
                 const int templChannel = templ.channels() > 1 ? k : 0;
-                pixels.read(area, k, plane.data(), size.width);
+                pixels.read(area, k, plane[0], size.width);
                 std::optional<Outliers> outliers;
                 if constexpr (std::is_same_v<T, double>)
-                    if (image.depth() >= KX_32F) outliers.emplace(Mat_<T>(area.height, size.width, plane.data()));
-                correlator.correlate(plane.data(), area.height, tile.height, spectrums[templChannel]);
+                    if (image.depth() >= KX_32F) outliers.emplace(plane.rowRange(0, area.height));
+                correlator.correlate(plane[0], area.height, tile.height, spectrums[templChannel]);
                 if (outliers && !outliers->empty()) {
                     Mat_<T> weights(templ.size());
                     templPixels.read(Rect(Point(), templ.size()), templChannel, weights[0], templ.cols);

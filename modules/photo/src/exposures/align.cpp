@@ -144,12 +144,18 @@ public:
                     shift = candidate;
                 }
         }
-        if (shift == Point()) return shift;
-        // Noise alone makes some shift look better than none: it has to be so by more than chance.
-        const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
-        const double unmoved = differences(sides0, sides1, Point()) * common / static_cast<double>(sides0.total());
-        const auto moved = static_cast<double>(least);
-        return unmoved - moved > 2 * std::sqrt(moved + 1) ? shift : Point();
+        // Noise alone makes some shift look better than none: it has to be so by more than chance, and so has its part
+        // along each axis.
+        const auto common = [&](Point p) {
+            return double(sides0.cols - std::abs(p.x)) * (sides0.rows - std::abs(p.y));
+        };
+        const auto moved = static_cast<double>(least), chance = 4 * std::sqrt(moved + 1);
+        for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
+            if (simpler == shift) continue;
+            const double count = differences(sides0, sides1, simpler) * common(shift) / common(simpler);
+            if (count - moved <= chance) return simpler;
+        }
+        return shift;
     }
 
     void shiftMat(InputArray _src, OutputArray dst, const Point by) override {
