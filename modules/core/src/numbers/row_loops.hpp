@@ -7,7 +7,6 @@
 // kernels ask here how many values of a row, from its start, are computed the block's way; the rest are single values.
 #pragma once
 
-#include <algorithm>
 #include <cstring>
 
 #include "core/src/numbers/simd.hpp"
@@ -28,7 +27,8 @@ inline int valuesInBlocks(int width, int block, const void* src, const void* dst
 // There is room for a step.
 template <class F>
 inline void cover(int begin, int end, int length, F f) {
-    for (; begin < end; begin += length) f(std::min(begin, end - length));
+    for (; begin < end - length; begin += length) f(begin);
+    f(end - length);
 }
 
 // Covers the values from x to `end` and returns the next one, which is x if there is no room for a step.

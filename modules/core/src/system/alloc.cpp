@@ -95,9 +95,9 @@ private:
 
 constinit FreedBlocks freed;
 
-// Large blocks lie in large pages, if the system has any, each somewhere else in its first one: arrays that begin alike
-// compete for the same places in the caches.
-constexpr size_t largePage = size_t(2) << 20, largeBlock = 2 * largePage, places = 16, placeSize = 17 * 64;
+// Large blocks, those for arrays of 4 MiB or more, lie in large pages, if the system has any, each somewhere else in its
+// first one: arrays that begin alike compete for the same places in the caches.
+constexpr size_t largePage = size_t(2) << 20, largeBlock = largePage / 4 * 9, places = 16, placeSize = 17 * 64;
 
 [[noreturn]] void OutOfMemoryError(size_t n) {
     KX_Error(Error::NoMemory, format("Failed to allocate %llu bytes", static_cast<unsigned long long>(n)));

@@ -94,11 +94,12 @@ void toColors(const uint8_t* const (&y)[rows], const uint8_t* chroma, bool vFirs
         return;
     }
     withChannels<3, 4>(dcn, [&]<int cn>() {
-        cover(0, width, 32, [&](int x) {
+        for (int i = 0; i < width; i += 32) {
+            const int x = std::min(i, width - 32);  // the last step goes back to end with the row
             const u16x16 pairs = load<u16x16>(chroma + x), first = pairs & splat<u16x16>(255), second = pairs >> 8;
             const Chroma shared(vFirst ? second : first, vFirst ? first : second);
             for (int k = 0; k < rows; k++) writeColors<cn>(load<u8x32>(y[k] + x), shared, dst[k] + x * cn, redFirst);
-        });
+        }
     });
 }
 
@@ -197,7 +198,8 @@ void toFrame(const uint8_t* const (&src)[2], uint8_t* const (&y)[2], uint8_t* ch
         std::memcpy(chroma, out[2], width);
         return;
     }
-    cover(0, width, 32, [&](int x) {
+    for (int i = 0; i < width; i += 32) {
+        const int x = std::min(i, width - 32);
         for (int k = 1; k >= 0; k--) {
             u8x32 in[scn];
             loadChannels(src[k] + x * scn, in);
@@ -213,7 +215,7 @@ void toFrame(const uint8_t* const (&src)[2], uint8_t* const (&y)[2], uint8_t* ch
                 store(chroma + x, ((vFirst ? v : u) & splat<u16x16>(255)) | (vFirst ? u : v) << 8);
             }
         }
-    });
+    }
 }
 
 }  // namespace
