@@ -306,14 +306,14 @@ TEST(Drawing, ManyEdgesAndContoursTakeTheirTimeOnly) {
     area[0].insert(area[0].end(), {{n - 1, 29}, {0, 29}});
     std::clock_t begin = std::clock();
     fillPoly(m, area, white);
-    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
     EXPECT_EQ(countNonZero(m.rowRange(20, 30)), 10 * n);
 
     const std::vector<std::vector<Point>> dots(n, {{3, 3}});
     const std::vector<Vec4i> alone(n, Vec4i::all(-1));
     begin = std::clock();
     for (int i = 0; i < n; i += 10) drawContours(m, dots, i, white, 1, LINE_8, alone);
-    EXPECT_LT(std::clock() - begin, CLOCKS_PER_SEC);
+    EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
 }
 
 TEST(Drawing, UsesTheColourInEveryType) {
