@@ -9,7 +9,7 @@ int main(int argc, char** argv) {
     const std::string folder = argc > 1 ? argv[1] : ".";
     using namespace kx;
 
-    // Rings of colour, and thin lines across.
+    // Rings of color, and thin lines across.
     Mat_<Vec3b> picture(240, 240);
     Mat_<uchar> scratches(240, 240, uchar(0));
     for (int y = 0; y < picture.rows; y++)

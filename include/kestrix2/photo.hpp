@@ -9,7 +9,7 @@
 // Several exposures of one scene made into one image
 #include "kestrix2/photo/exposures.hpp"
 
-// Parts of images replaced, blended in or recoloured; images made to look drawn or painted
+// Parts of images replaced, blended in or recolored; images made to look drawn or painted
 #include "kestrix2/photo/retouching.hpp"
 
 // The engines behind them

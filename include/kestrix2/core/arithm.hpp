@@ -13,15 +13,15 @@ namespace kx {
 
 // `dtype` gives the depth of the result. It is needed for arrays of different types.
 //
-// Sums and differences of arrays of 32-bit integers wrap around, absolute ones too.
+// Sums and differences of 32-bit integers wrap around, absolute ones too.
 KX_API void add(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray(), int dtype = -1);
 KX_API void subtract(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray(), int dtype = -1);
 KX_API void absdiff(InputArray src1, InputArray src2, OutputArray dst);
 
 // src1 * src2 * scale; src1 * scale / src2; scale / src2. Products of two arrays of 32-bit integers wrap around if
-// `scale` is 1.
+// `scale` is 1. Their quotients, and products of other integers into 32S, are as exact as a float.
 //
-// x / 0 is 0 where both operands and the result are arrays of one integer type. Else, also with a scalar, it is
+// x / 0 is 0 where all arrays have one integer type and no operand is a scalar, also in the last form. Else it is
 // infinity, or its nearest integer, and 0 / 0 is NaN or 0.
 KX_API void multiply(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
 KX_API void divide(InputArray src1, InputArray src2, OutputArray dst, double scale = 1, int dtype = -1);
@@ -32,8 +32,7 @@ KX_API void addWeighted(InputArray src1, double alpha, InputArray src2, double b
                         int dtype = -1);
 
 // The smaller and the larger of two values. Of an array of one pixel only the first value counts, for all channels and
-// for bits too: a colour is a `Scalar`. Overloads for arrays of one kind fit better than the functions that the
-// standard library has by these names.
+// for bits too: a color is a `Scalar`. The overloads keep calls from `std::min` and `std::max`.
 KX_API void min(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void min(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void min(const UMat& src1, const UMat& src2, UMat& dst);

@@ -126,10 +126,10 @@ KX_C_API KxRect kxGetImageROI(const ZebImage* image);
 KX_C_API void kxSetImageCOI(ZebImage* image, int coi);
 KX_C_API int kxGetImageCOI(const ZebImage* image);
 
-/* Elements. An index runs over rows, then columns; a single one counts through the array. kxPtr stores an element of a
-   sparse array that was not, as does kxGet1D if that has several dimensions; the other kxGet do not, and kxClearND
-   removes it. The last arguments of kxPtrND are for sparse arrays: whether a missing element is created, and its hash
-   value if it is known. `Real` is for arrays of one channel. Elements of 16F read as 0. */
+/* Elements. An index runs over rows, then columns; a single one counts through the array. kxPtr stores a missing
+   element of a sparse array, as do kxGet1D and kxGetReal1D if it has several dimensions; the other kxGet do not.
+   kxClearND removes it. The last arguments of kxPtrND are for sparse arrays: whether a missing element is created, and
+   its hash value if it is known. `Real` is for arrays of one channel. Elements of 16F read as 0. */
 KX_C_API uchar* kxPtr1D(const KxArr* arr, int k, int* type);
 KX_C_API uchar* kxPtr2D(const KxArr* arr, int i, int j, int* type);
 KX_C_API uchar* kxPtr3D(const KxArr* arr, int i, int j, int l, int* type);
@@ -170,8 +170,8 @@ KX_C_API KxTermCriteria kxCheckTermCriteria(KxTermCriteria criteria, double defa
 /* ---- Operations on whole arrays ---- */
 
 /* Copying and filling. Where there is a mask, only what it selects is written; null selects everything. kxCopy takes
-   images with a selected channel (then without a mask), and sparse arrays. kxFlip reverses the rows for a `flipMode` of
-   0, the columns above 0, both below; a null destination is the source. */
+   images with a selected channel (the mask has no effect then), and sparse arrays. kxFlip reverses the rows for a
+   `flipMode` of 0, the columns above 0, both below; a null destination is the source. */
 KX_C_API void kxCopy(const KxArr* src, KxArr* dst, const KxArr* mask);
 KX_C_API void kxSet(KxArr* arr, KxScalar value, const KxArr* mask);
 KX_C_API void kxSetZero(KxArr* arr);
@@ -305,8 +305,8 @@ KX_C_API void kxRestoreMemStoragePos(KxMemStorage* storage, KxMemStoragePos* pos
 KX_C_API void* kxMemStorageAlloc(KxMemStorage* storage, size_t size);
 
 /* Sequences. Elements are copied in and out through pointers that may be null. An index counts from the end if it is
-   negative; where an element is read or removed, the one just behind the end is the first again. `seqFlags` are those
-   that KxSeq tells of. kxMakeSeqHeaderForArray lays a sequence over an array of the caller's. */
+   negative; where an element is read or removed, those behind the end count on from the first, once around. `seqFlags`
+   are those that KxSeq tells of. kxMakeSeqHeaderForArray lays a sequence over an array of the caller's. */
 KX_C_API KxSeq* kxCreateSeq(int seqFlags, size_t headerSize, size_t elemSize, KxMemStorage* storage);
 KX_C_API KxSeq* kxMakeSeqHeaderForArray(int seqFlags, int headerSize, int elemSize, void* elements, int total,
                                         KxSeq* seq, KxSeqBlock* block);

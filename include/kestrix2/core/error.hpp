@@ -85,6 +85,8 @@ KX_API ErrorHandler redirectError(ErrorHandler handler, void* userdata = nullptr
 KX_API bool setBreakOnError(bool flag);
 
 // printf-style formatting into a string of exactly the formatted length.
+//
+// C++20 has a `std::format` too: beside `using namespace std` write `kx::format`.
 KX_API std::string format(const char* fmt, ...) __attribute__((format(printf, 1, 2)));
 
 // As the C library's, with a length below 0 taken as 0.

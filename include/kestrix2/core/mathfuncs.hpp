@@ -36,7 +36,7 @@ KX_API float cubeRoot(float v);
 
 // Whether all values v have minVal <= v < maxVal. If not, `pos` receives the place of the first other element (arrays
 // of up to two dimensions), and error -211 is raised unless `quiet`. NaN is in no range, and -0 lies below 0. Of
-// integers the limits are rounded down first.
+// integers `minVal` is rounded down first.
 KX_API bool checkRange(InputArray a, bool quiet = true, Point* pos = nullptr, double minVal = -DBL_MAX,
                        double maxVal = DBL_MAX);
 

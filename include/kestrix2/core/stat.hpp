@@ -17,9 +17,9 @@ KX_API Scalar mean(InputArray src, InputArray mask = noArray());
 KX_API void meanStdDev(InputArray src, OutputArray mean, OutputArray stddev, InputArray mask = noArray());
 
 // The smallest and the largest value, and where each stands first; any pointer may be null. An index has one entry a
-// dimension. NaN is passed over: if there is nothing else, the values are infinity and -infinity. Where the mask leaves
-// no pixel they are 0 and the indices -1; an empty array leaves the indices as they are. With several channels there is
-// neither mask nor index: the extremes of all channels together.
+// dimension. NaN is passed over: if there is nothing else, the values are infinity and -infinity. Where there is no
+// pixel, or a mask leaves none but NaN, they are 0 and the indices -1; `Mat()` and empty vectors leave the indices as
+// they are. With several channels there is neither mask nor index: the extremes of all channels together.
 KX_API void minMaxIdx(InputArray src, double* minVal, double* maxVal = nullptr, int* minIdx = nullptr,
                       int* maxIdx = nullptr, InputArray mask = noArray());
 KX_API void minMaxLoc(InputArray src, double* minVal, double* maxVal = nullptr, Point* minLoc = nullptr,

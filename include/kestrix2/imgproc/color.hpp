@@ -1,4 +1,4 @@
-// Colours in another order or another representation, video frames, and the mosaics of camera sensors.
+// Colors in another order or another representation, video frames, and the mosaics of camera sensors.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"

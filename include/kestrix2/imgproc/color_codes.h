@@ -7,7 +7,7 @@ namespace kx {
 #endif
 
 /* BGR stands for blue, green, red in this order, RGB for the reverse; A is alpha, opaque where the source has none. How
-   many channels a colour source has, 3 or 4, is seen from the image: a code only tells their order. Frames have 8U, all
+   many channels a color source has, 3 or 4, is seen from the image: a code only tells their order. Frames have 8U, all
    else marked * has 8U, 16U or 32F. */
 enum ColorConversionCodes {
     /* Order and alpha *. A source of one channel is taken as gray. */
@@ -54,7 +54,7 @@ enum ColorConversionCodes {
     COLOR_GRAY_TO_555 = 30,
     COLOR_555_TO_GRAY = 31,
 
-    /* Luma and two colour differences *: Y, Cr, Cb or Y, U, V. */
+    /* Luma and two color differences *: Y, Cr, Cb or Y, U, V. */
     COLOR_BGR_TO_YCRCB = 36,
     COLOR_RGB_TO_YCRCB = 37,
     COLOR_YCRCB_TO_BGR = 38,
@@ -109,11 +109,11 @@ enum ColorConversionCodes {
     COLOR_YUYV_TO_GRAY = 124,
     COLOR_YVYU_TO_GRAY = COLOR_YUYV_TO_GRAY,
 
-    /* Colours multiplied by alpha / 255, and back; 4 channels of 8U. */
+    /* Colors multiplied by alpha / 255, and back; 4 channels of 8U. */
     COLOR_RGBA_TO_PREMULTIPLIED = 125,
     COLOR_PREMULTIPLIED_TO_RGBA = 126,
 
-    /* Mosaics: one channel of 8U or 16U, named by their top left 2 x 2 pixels. Colours come out as BGR. */
+    /* Mosaics: one channel of 8U or 16U, named by their top left 2 x 2 pixels. Colors come out as BGR. */
     COLOR_RGGB_TO_BGR = 46, /* the mean of the neighbours */
     COLOR_GRBG_TO_BGR = 47,
     COLOR_BGGR_TO_BGR = 48,

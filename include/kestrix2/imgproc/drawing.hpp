@@ -1,6 +1,6 @@
 // Lines, shapes and text, drawn into an existing image.
 //
-// Any type of image will do; what lies outside is left out. A colour has a value for each of up to 4 channels. The last
+// Any type of image will do; what lies outside is left out. A color has a value for each of up to 4 channels. The last
 // `shift` bits of integer coordinates and sizes are a fraction: with a shift of 2 a line from (1, 2) starts at
 // (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
 // filled when it is FILLED.
@@ -15,8 +15,8 @@ namespace kx {
 enum LineTypes {
     LINE_4 = 4,  // pixels share an edge
     LINE_8 = 8,  // or a corner
-    // Smooth, on images of 8U with 1, 3 or 4 channels. With a thickness of 1 the image's two outermost rows and columns
-    // stay free.
+    // Smooth, on images of 8U with 1, 3 or 4 channels. With a thickness of 1 the parts on the image's two outermost
+    // rows and columns are left out.
     LINE_ANTIALIASED = 16
 };
 enum { FILLED = -1 };

@@ -4,8 +4,8 @@
 // source; integers are rounded and saturated. An anchor is the element of the kernel that stands on the output pixel,
 // (-1, -1) the centre. A view sees the pixels of its parent around it, unless `borderType` has BORDER_ISOLATED.
 //
-// Images have 8U, 16U, 16S, 32F or 64F. The output may always be 32F or 64F for integers, and 16U or 16S for 8U; small
-// kernels of `filter2D` and `Laplacian` give no other depth, such as 8U for 32F. BORDER_WRAP is for `bilateralFilter`,
+// Images have 8U, 16U, 16S, 32F or 64F. Integers may always become 32F or 64F, and 8U also 16U or 16S; small kernels of
+// `filter2D` and `Laplacian` give no other depth but that of the source. BORDER_WRAP is for `bilateralFilter`,
 // `GaussianBlur` of 8U and large kernels of `filter2D` alone.
 #pragma once
 
@@ -17,7 +17,8 @@ namespace kx {
 KX_API void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernel, Point anchor = Point(-1, -1),
                      double delta = 0, int borderType = BORDER_DEFAULT);
 
-// The same for a kernel that is the product of a column `kernelY` and a row `kernelX`, at a fraction of the cost.
+// The same for a kernel that is the product of a column `kernelY` and a row `kernelX`, at a fraction of the cost. Where
+// weights or a `scale` are fractions, integers may be cut off instead of rounded, in `Sobel` too.
 KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
                         Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
 
@@ -31,7 +32,8 @@ KX_API void sqrBoxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize
                          bool normalize = true, int borderType = BORDER_DEFAULT);
 
 // The mean weighted by a Gaussian. Sizes are odd; a size of 0 follows from its sigma, a sigma of 0 from its size, and
-// `sigmaY` of 0 is `sigmaX`. Of 8U a view may differ by 1 from the same part of the whole image.
+// `sigmaY` of 0 is `sigmaX`. The weights of 8U are rounded to 256ths: an image may become 1 % brighter or darker, and a
+// view may differ by 1 from the same part of the whole image.
 KX_API void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigmaX = 0, double sigmaY = 0,
                          int borderType = BORDER_DEFAULT);
 
@@ -40,7 +42,7 @@ KX_API Mat getGaussianKernel(int n, double sigma = 0, int ktype = KX_64F);
 
 // Smooths and keeps edges: neighbours count less the farther they are and the more their value differs, by Gaussians of
 // `sigmaSpace` pixels and `sigmaColor`. A diameter of 0 follows from `sigmaSpace`. For 8U and 32F, 1 or 3 channels; not
-// in place. NaN stays where it is.
+// in place. NaN counts as 5 `sigmaColor` less than the smallest value.
 KX_API void bilateralFilter(InputArray src, OutputArray dst, int diameter, double sigmaColor, double sigmaSpace,
                             int borderType = BORDER_DEFAULT);
 

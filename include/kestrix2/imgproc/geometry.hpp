@@ -2,7 +2,7 @@
 //
 // Pixel (x, y) stands at column x and row y; (0, 0) is the centre of the first one. A warp goes backwards: it finds for
 // every output pixel the place in the source that it comes from, and interpolates there. Images have 8U, 16U, 16S, 32F
-// or 64F; INTER_NEAREST takes other depths too.
+// or 64F; INTER_NEAREST takes 8S and 32S too.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -28,8 +28,8 @@ KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale
 
 // By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
 // with WARP_INVERSE_MAP. An empty `dsize` is that of the source. BORDER_TRANSPARENT leaves output pixels without a
-// source as they are; for linear interpolation the last row and column of the source are none. Sources have less than
-// 32767 rows and columns, here and in `remap`.
+// source as they are; for linear interpolation the last row and column of the source are none. Sources, and outputs of
+// `remap`, have fewer than 32767 rows and columns.
 KX_API void warpAffine(InputArray src, OutputArray dst, InputArray matrix, Size dsize = Size(),
                        int flags = INTER_LINEAR, int borderType = BORDER_CONSTANT,
                        const Scalar& borderValue = Scalar());

@@ -6,7 +6,7 @@
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
 // and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. NaN counts in
-// the first bin.
+// the first of uniform bins.
 #pragma once
 
 #include <vector>

@@ -136,8 +136,8 @@ KX_C_API int kxEllipse2Poly(KxPoint center, KxSize axes, int angle, int arcStart
                             int delta); /* returns how many points; there must be room for them */
 
 /* Text, in a font that kxInitFont has filled. `face`: 0 simplex, 1 plain and small, 2 duplex, 3 complex, 4 triplex, 5
-   complex and small, 6 and 7 handwriting; 16 added to 1, 3, 4 or 5 for italics. `shear` is not used, and of the scales
-   their mean. The size and the baseline may be null. */
+   complex and small, 6 and 7 handwriting; 16 added to 1, 3, 4 or 5 for italics. `shear` is not used; the size
+   follows the mean of both scales. The size and the baseline may be null. */
 KX_C_API void kxInitFont(KxFont* font, int face, double hscale, double vscale, double shear, int thickness,
                          int lineType);
 KX_C_API void kxPutText(KxArr* image, const char* text, KxPoint origin, const KxFont* font, KxScalar color);

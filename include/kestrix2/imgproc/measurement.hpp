@@ -76,7 +76,8 @@ enum TemplateMatchModes {
 
 // How well the template fits at each place where it lies within the image, as 32F. If it is larger, the two change
 // roles. Both are 8U or 32F. A mask, with the size and channels of the template, weighs its pixels; it goes with
-// TM_SQDIFF and TM_CCORR_NORMED. Where the template meets a pixel that is NaN or infinite, it fits worst.
+// TM_SQDIFF and TM_CCORR_NORMED, and pixels of 8U then count from 0 to 1. Where the template meets a pixel that is NaN
+// or infinite, it fits worst.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 

@@ -27,7 +27,7 @@ KX_API void fastNlMeansDenoisingMulti(InputArrayOfArrays srcImgs, OutputArray ds
                                       int temporalWindowSize, const std::vector<float>& h, int templateWindowSize = 7,
                                       int searchWindowSize = 21, int normType = NORM_L2);
 
-// Lightness and colour apart, in the Lab colour space. `cvtColor` doesn't have that space: for images that they accept,
+// Lightness and color apart, in the Lab color space. `cvtColor` doesn't have that space: for images that they accept,
 // both raise its error -206.
 KX_API void fastNlMeansDenoisingColored(InputArray src, OutputArray dst, float h = 3, float hColor = 3,
                                         int templateWindowSize = 7, int searchWindowSize = 21);

@@ -66,9 +66,9 @@ public:
 KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 5, bool random = false);
 
 // Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
-// that no exposure holds, or only pixels that have them in all exposures, follow from the others. For 3 channels.
+// that no exposure holds, or that no pixel changes to or from, follow from the others. For 3 channels.
 //
-// Brightest values that are cut unevenly, as in JPEG files, give coloured speckles: set what is above 240 to 255 first.
+// Brightest values that are cut unevenly, as in JPEG files, give colored speckles: set what is above 240 to 255 first.
 class KX_API CalibrateRobertson : public CalibrateCRF {
 public:
     virtual int getMaxIter() const = 0;
@@ -84,8 +84,9 @@ public:
     virtual void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) = 0;
 };
 
-// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. Without a response the camera is
-// taken to be linear, and the radiance comes out 128 times as large.
+// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. They count by the brightness of a
+// pixel: a strong color comes out paler where one of its channels is cut off at 255. Without a response the camera is
+// taken to be linear, and the radiance comes out 128 times as large as that of `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -102,7 +103,7 @@ public:
 KX_API Ptr<MergeRobertson> createMergeRobertson();
 
 // A picture at once, as 32F: of each place the exposures that show it best. The weights are powers of how much contrast
-// and colour there is and how far from black and white; 0 leaves one out. Values may leave 0 to 1 a little. Times and
+// and color there is and how far from black and white; 0 leaves one out. Values may leave 0 to 1 a little. Times and
 // response have no effect.
 class KX_API MergeMertens : public MergeExposures {
 public:
@@ -134,7 +135,7 @@ KX_API Ptr<Tonemap> createTonemap(float gamma = 1);
 // A logarithm whose base grows with the brightness. A black picture is refused.
 class KX_API TonemapDrago : public Tonemap {
 public:
-    virtual float getSaturation() const = 0;  // 0 is gray, 1 keeps the colours; here and below
+    virtual float getSaturation() const = 0;  // 0 is gray, 1 keeps the colors; here and below
     virtual void setSaturation(float saturation) = 0;
     virtual float getBias() const = 0;  // from 0 to 1; less is brighter
     virtual void setBias(float bias) = 0;

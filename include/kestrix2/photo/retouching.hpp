@@ -1,4 +1,4 @@
-// Damage repaired, parts blended in or recoloured, and pictures that look drawn or painted.
+// Damage repaired, parts blended in or recolored, and pictures that look drawn or painted.
 //
 // Images are BGR of 8U unless said otherwise.
 #pragma once
@@ -9,7 +9,7 @@ namespace kx {
 
 enum InpaintMethods {
     INPAINT_NS = 0,    // continues lines of equal brightness, as flowing water does
-    INPAINT_TELEA = 1  // continues the colours, from the border inwards
+    INPAINT_TELEA = 1  // continues the colors, from the border inwards
 };
 
 // Fills the pixels where the mask is not 0 from those within `inpaintRadius` (1 to 100) around them. For one channel of
@@ -20,18 +20,18 @@ KX_API void inpaint(InputArray src, InputArray inpaintMask, OutputArray dst, dou
 enum SeamlessCloneFlags {
     CLONE_PLAIN = 1,      // the details of the source
     CLONE_MIXED = 2,      // of source and destination, whichever are stronger: for things one looks through
-    CLONE_MONOCHROME = 3  // the details of the source without its colours
+    CLONE_MONOCHROME = 3  // the details of the source without its colors
 };
 
-// Puts the masked part of `src` into `dst`, centred at `p`, in colours that fit its new surroundings. The part has to
+// Puts the masked part of `src` into `dst`, centred at `p`, in colors that fit its new surroundings. The part has to
 // lie within `dst`.
 //
-// Here and below a mask is a weight: 255 marks a pixel, 1 hardly does, and an empty mask marks the whole image. Pixels
-// right beside the marked ones change a little too.
+// Here and below a mask is a weight: 255 marks a pixel, 1 hardly does, and an empty mask marks the whole image. What
+// lies around the marked pixels changes too, less and less with the distance.
 KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point p, OutputArray blend,
                           int flags = CLONE_PLAIN);
 
-// Changes within the mask that leave no edge around it: colours multiplied; strong differences of light made weaker and
+// Changes within the mask that leave no edge around it: colors multiplied; strong differences of light made weaker and
 // faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
 //
 // Of the light, differences of `alpha` gray levels between neighbouring pixels stay. All others come closer to it: not
@@ -52,15 +52,15 @@ enum EdgePreservingFilters {
 KX_API void edgePreservingFilter(InputArray src, OutputArray dst, int flags = FILTER_RECURSIVE, float sigma_s = 60,
                                  float sigma_r = 0.4f);
 
-// A pencil drawing, in gray and in colour; a larger `shade_factor` is brighter.
+// A pencil drawing, in gray and in color; a larger `shade_factor` is brighter.
 KX_API void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigma_s = 60, float sigma_r = 0.1f,
                          float shade_factor = 0.02f);
 
-// Flat colours and dark outlines.
+// Flat colors and dark outlines.
 KX_API void stylization(InputArray src, OutputArray dst, float sigma_s = 60, float sigma_r = 0.4f);
 
-// Details made stronger; and a gray image that keeps colours apart, with the source in that lightness. Both need the
-// Lab colour space, which `cvtColor` doesn't have, and raise its error -206.
+// Details made stronger; and a gray image that keeps colors apart, with the source in that lightness. Both need the
+// Lab color space, which `cvtColor` doesn't have, and raise its error -206.
 KX_API void detailEnhance(InputArray src, OutputArray dst, float sigma_s = 10, float sigma_r = 0.2f);
 KX_API void decolor(InputArray src, OutputArray grayscale, OutputArray color_boost);
 

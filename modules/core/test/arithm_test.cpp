@@ -392,6 +392,14 @@ TEST(Arithm, ScalarOperands) {
     // Two small fixed matrices are two arrays, whatever the type of the result.
     add(Scalar(1, 2, 3, 4), Scalar(10, 20, 30, 40), dst, noArray(), KX_32F);
     EXPECT_EQ(dst.at<float>(3), 44);
+    // A number is a scalar beside them, in either place.
+    const Vec4d values(1, 2, 3, 4);
+    subtract(values, 1, dst);
+    EXPECT_TRUE(same(dst, Mat(Vec4d(0, 1, 2, 3))));
+    max(3, values, dst);
+    EXPECT_TRUE(same(dst, Mat(Vec4d(3, 3, 3, 4))));
+    compare(values, 2, dst, CMP_GT);
+    EXPECT_TRUE(same(dst, Mat(Vec4b(0, 0, 255, 255))));
 }
 
 // Sums beyond the integers saturate on their way to another type, whatever the operands are.

@@ -7,7 +7,7 @@ using namespace kx::test;
 
 namespace {
 
-const Scalar colour(1, 2, 3);
+const Scalar color(1, 2, 3);
 
 // A formula, and the one operation that computes it.
 struct Formula {
@@ -44,7 +44,7 @@ const Formula elementWise[] = {
     FORMULA(b / (2 / a), multiply(b, a, dst, 0.5)),
     FORMULA(a.mul(b * 0.25, 0.5) / 2, multiply(a, b, dst, 0.0625)),
     FORMULA(abs(b - a), absdiff(a, b, dst)),
-    FORMULA(abs(colour - a), absdiff(a, colour, dst)),
+    FORMULA(abs(color - a), absdiff(a, color, dst)),
     FORMULA(abs(a - b + 5), addWeighted(a, 1, b, -1, 5, dst); absdiff(dst, Scalar(), dst)),
     FORMULA(min(a, b), min(a, b, dst)),
     FORMULA(max(100, a), max(a, 100, dst)),
@@ -56,7 +56,7 @@ const Formula masks[] = {
     FORMULA(a != b, compare(a, b, dst, CMP_NE)),
     FORMULA(~a | (b & Scalar::all(12)), bitwise_and(b, Scalar::all(12), dst); Mat n; bitwise_not(a, n);
             bitwise_or(n, dst, dst)),
-    FORMULA(colour ^ a, bitwise_xor(a, colour, dst)),
+    FORMULA(color ^ a, bitwise_xor(a, color, dst)),
 };
 
 const Formula products[] = {

@@ -316,7 +316,7 @@ TEST(Drawing, ManyEdgesAndContoursTakeTheirTimeOnly) {
     EXPECT_LT(std::clock() - begin, 5 * CLOCKS_PER_SEC);
 }
 
-TEST(Drawing, UsesTheColourInEveryType) {
+TEST(Drawing, UsesTheColorInEveryType) {
     for (int depth = KX_8U; depth <= KX_64F; depth++)
         for (int cn = 1; cn <= 4; cn++) {
             const int type = KX_MAKETYPE(depth, cn);

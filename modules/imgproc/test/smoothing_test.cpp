@@ -84,7 +84,7 @@ TEST(GaussianBlur, IsExactForBytes) {
 }
 
 // Weights of bytes may miss 1 by a 256th, for each direction, and averages of 16S are cut off.
-TEST(GaussianBlur, LeavesPlainImagesPlain) {
+TEST(GaussianBlur, KeepsPlainImagesNearly) {
     const int most[][2] = {{KX_8UC1, 2}, {KX_8UC3, 2}, {KX_16UC1, 0}, {KX_16SC1, 1}};
     for (auto [type, limit] : most)
         for (double sigma : {0., 0.8, 1.7, 3.3, 7., 14., 30., 60., 250.})
@@ -100,7 +100,8 @@ TEST(GaussianBlur, LeavesPlainImagesPlain) {
 }
 
 TEST(GaussianBlur, MakesAGaussianOfAnEdge) {
-    for (auto [n, sigma] : {std::pair(9, 1.), {23, 3.5}, {43, 7.}, {301, 50.}, {661, 110.}, {175, 129.}}) {
+    for (auto [n, sigma] :
+         {std::pair(9, 1.), {23, 3.5}, {43, 7.}, {173, 47.75}, {301, 50.}, {661, 110.}, {175, 129.}}) {
         Mat edge(1, 2 * n, KX_8U, Scalar(0)), dst;
         edge.colRange(n, 2 * n) = 255;
         GaussianBlur(edge, dst, Size(n, n), sigma, 0, BORDER_REPLICATE);
@@ -180,6 +181,18 @@ TEST(BoxFilter, EqualsSumsAndMeans) {
                             ASSERT_LE(norm(dst, expected, NORM_INF), limit);
                         }
                     }
+}
+
+// Beyond the only row lies the row itself, unless it is to be 0.
+TEST(BoxFilter, OneRow) {
+    const Mat row(1, 5, KX_8U, Scalar(70));
+    Mat dst;
+    for (const auto& [filter, value] : {std::pair(&boxFilter, 70.f), {&sqrBoxFilter, 4900.f}}) {
+        filter(row, dst, KX_32F, Size(1, 7), Point(0, 6), true, BORDER_REPLICATE | BORDER_ISOLATED);
+        EXPECT_FLOAT_EQ(dst.at<float>(4), value);
+        filter(row, dst, KX_32F, Size(1, 7), Point(0, 6), true, BORDER_CONSTANT | BORDER_ISOLATED);
+        EXPECT_FLOAT_EQ(dst.at<float>(4), value / 7);
+    }
 }
 
 // Whole means of bytes are found in other ways than those that an engine gives, with the same results.

@@ -49,5 +49,5 @@ BENCH(retouching) {
 
     const Mat patch = picture(300, 400, 2);
     measure("cloning: 400 x 300", copyOf(patch), [&] { seamlessClone(patch, image, Mat(), Point(900, 500), dst); });
-    measure("cloning: colours of 1920 x 1080", copyOf(image), [&] { colorChange(image, Mat(), dst, 1.1f); });
+    measure("cloning: colors of 1920 x 1080", copyOf(image), [&] { colorChange(image, Mat(), dst, 1.1f); });
 }

@@ -1,7 +1,7 @@
-// Colour conversion of raw buffers.
+// Color conversion of raw buffers.
 //
-// Steps are in bytes, sizes in pixels of the colour image; `depth` is KX_8U, KX_16U or KX_32F, `scn` and `dcn` the 3 or
-// 4 channels of the colour side, and with `redFirst` they are in the order red, green, blue. Nothing is checked: the
+// Steps are in bytes, sizes in pixels of the color image; `depth` is KX_8U, KX_16U or KX_32F, `scn` and `dcn` the 3 or
+// 4 channels of the color side, and with `redFirst` they are in the order red, green, blue. Nothing is checked: the
 // buffers must hold what the sizes say, and must not overlap. Between pixels of one size they may be the same.
 #pragma once
 
@@ -17,7 +17,7 @@ KX_API void cvtBGRtoGray(const uchar* src, size_t srcStep, uchar* dst, size_t ds
 KX_API void cvtGraytoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                          int dcn);
 
-// Words of 16 bits with 6 or 5 bits of green, and 8-bit colours.
+// Words of 16 bits with 6 or 5 bits of green, and 8-bit colors.
 KX_API void cvtBGRtoBGR5x5(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int scn,
                            bool redFirst, int greenBitCount);
 KX_API void cvtBGR5x5toBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int dcn,

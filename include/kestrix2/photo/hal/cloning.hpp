@@ -39,7 +39,7 @@ protected:
     std::vector<Mat> solvedPlanes;
     Mat destGradX, destGradY, patchGradX, patchGradY;
     Mat maskWeight, outsideWeight;
-    std::vector<float> eigenX, eigenY;  // of the Laplacian, in the sine basis
+    std::vector<float> eigenX, eigenY;  // of the Laplacian, in the sine basis; for derived classes
 
 private:
     std::shared_ptr<PoissonSolver> solver;  // of all channels

@@ -16,7 +16,7 @@ KX_API Mat triangleWeights();
 KX_API Mat RobertsonWeights();
 KX_API Mat linearResponse(int channels);
 
-// Gives an image with 3 channels another luminance `new_lum` and keeps its colours: their ratio to the old one `lum`,
+// Gives an image with 3 channels another luminance `new_lum` and keeps its colors: their ratio to the old one `lum`,
 // to the power `saturation`. `dst` must exist; it may be `src`.
 KX_API void mapLuminance(Mat src, Mat dst, Mat lum, Mat new_lum, float saturation);
 

@@ -164,6 +164,13 @@ bool sameSize(const Mat& a, const Mat& b) {
     return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
 }
 
+// Whether `a` is a scalar beside the array `b`. Four doubles may be either: beside a number of their kind they are the
+// array.
+bool isScalar(const Mat& a, int kindA, const Mat& b, int kindB) {
+    const bool besideNumber = kindA == kindB && b.type() == KX_64F && b.total() == 1 && a.total() > 1;
+    return !besideNumber && checkScalar(a, b.type(), kindA, kindB);
+}
+
 // Whether two operands that keep their type are arrays to be taken element by element.
 bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
     return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE) && sameSize(a, b) &&
@@ -292,8 +299,8 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     Mat mask = _mask.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
-    const auto isScalar1 = [&] { return checkScalar(src1, type2, kind1, kind2); };
-    const auto isScalar2 = [&] { return checkScalar(src2, type1, kind2, kind1); };
+    const auto isScalar1 = [&] { return isScalar(src1, kind1, src2, kind2); };
+    const auto isScalar2 = [&] { return isScalar(src2, kind2, src1, kind1); };
 
     // A number or a fixed column of four beside an array is a scalar, beside another one of its type an array.
     const auto isValue = [](const Mat& m, int kind) {
@@ -372,10 +379,10 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
-        if (checkScalar(src1, src2.type(), kind1, kind2))
+        if (isScalar(src1, kind1, src2, kind2))
             std::swap(src1, src2);
         else
-            KX_Require(checkScalar(src2, src1.type(), kind2, kind1), Error::UnmatchedSizes,
+            KX_Require(isScalar(src2, kind2, src1, kind1), Error::UnmatchedSizes,
                        "The operation is neither 'array op array' (where arrays have the same size and type), nor "
                        "'array op scalar', nor 'scalar op array'");
     }
@@ -459,8 +466,8 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type = src1.type();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {
-        const bool isScalar1 = checkScalar(src1, src2.type(), kind1, kind2);
-        const bool isScalar2 = checkScalar(src2, type, kind2, kind1);
+        const bool isScalar1 = isScalar(src1, kind1, src2, kind2);
+        const bool isScalar2 = isScalar(src2, kind2, src1, kind1);
         if (isScalar1 && !isScalar2) {
             static constexpr int mirrored[] = {CMP_EQ, CMP_LT, CMP_LE, CMP_GT, CMP_GE, CMP_NE};
             return compare(_src2, _src1, _dst, mirrored[op]);

@@ -2,7 +2,7 @@
 //
 // An operation is a function of two values; the loop around it becomes vector code, mostly by the compiler's own work.
 // Where a value's place in its row has a say in the result, the operation has two forms: operator() for the values in
-// whole blocks, single() for the rest (see row_walk.hpp).
+// whole blocks, single() for the rest (see row_loops.hpp).
 #include <algorithm>
 #include <bit>
 #include <cfloat>

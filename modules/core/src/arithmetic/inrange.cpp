@@ -1,5 +1,4 @@
 // Which elements of an array lie between two bounds.
-#include <array>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"

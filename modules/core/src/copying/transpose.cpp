@@ -6,7 +6,6 @@
 // Such tiles go through buffers.
 #include <algorithm>
 #include <array>
-#include <bit>
 #include <cstring>
 
 #include "core/src/arrays/outputs.hpp"

@@ -3,7 +3,6 @@
 // Sums are taken in double precision. The order of their terms and what is fused are part of the result.
 #include <cmath>
 
-#include "core/src/arrays/outputs.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -29,12 +28,6 @@ double dotInFours(const A* a, const B* b, int n) {
 }
 
 int depthOr(int type, int usual) { return type >= 0 ? KX_MAT_DEPTH(type) : usual; }
-
-}  // namespace
-
-// ---- Covariance ----
-
-namespace {
 
 // Returns the mean of the samples; that is `mean`, unless it is empty.
 Mat covariance(const Mat& samples, bool inRows, Mat mean, OutputArray covar, int flags, int depth) {

@@ -2,7 +2,6 @@
 // singular only if its determinant is 0, and decompositions beyond.
 #include <cfloat>
 #include <cstring>
-#include <limits>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"

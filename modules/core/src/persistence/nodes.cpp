@@ -31,12 +31,12 @@ uchar* FileNode::ptr() { return const_cast<uchar*>(std::as_const(*this).ptr()); 
 int FileNode::type() const { return fs ? *ptr() & TYPE_MASK : int(NONE); }
 bool FileNode::isNamed() const { return fs && *ptr() & NAMED; }
 std::string FileNode::name() const {
-    return isNamed() ? fs->p->getName(loadBytes<unsigned>(ptr() + 1)) : std::string();
+    return isNamed() ? fs->p->getName(loadValue<unsigned>(ptr() + 1)) : std::string();
 }
 
 size_t FileNode::size() const {
     const int t = type();
-    return t == NONE ? 0 : isCollection(t) ? loadBytes<int>(ptr() + headSize(*ptr()) + 4) : 1;
+    return t == NONE ? 0 : isCollection(t) ? loadValue<int>(ptr() + headSize(*ptr()) + 4) : 1;
 }
 
 size_t FileNode::rawSize() const {
@@ -51,7 +51,7 @@ size_t FileNode::rawSize() const {
         case REAL:
             return head + 8;
         default:
-            return head + 4 + loadBytes<int>(p + head);
+            return head + 4 + loadValue<int>(p + head);
     }
 }
 
@@ -62,7 +62,7 @@ FileNode FileNode::operator[](const std::string& key) const {
     const auto name = names.find(key);
     if (name == names.end()) return FileNode();
     for (FileNodeIterator it = begin(); it.remaining(); ++it)
-        if (loadBytes<unsigned>((*it).ptr() + 1) == name->second) return *it;
+        if (loadValue<unsigned>((*it).ptr() + 1) == name->second) return *it;
     return FileNode();
 }
 FileNode FileNode::operator[](int i) const {
@@ -81,12 +81,12 @@ std::vector<std::string> FileNode::keys() const {
 FileNode::operator int() const {
     if (!fs) return 0;
     const uchar* const p = ptr();
-    return isInt() ? loadBytes<int>(p + headSize(*p)) : isReal() ? kxRound(double(*this)) : INT_MAX;
+    return isInt() ? loadValue<int>(p + headSize(*p)) : isReal() ? kxRound(double(*this)) : INT_MAX;
 }
 FileNode::operator double() const {
     if (!fs) return 0;
     const uchar* const p = ptr();
-    return isInt() ? int(*this) : isReal() ? loadBytes<double>(p + headSize(*p)) : DBL_MAX;
+    return isInt() ? int(*this) : isReal() ? loadValue<double>(p + headSize(*p)) : DBL_MAX;
 }
 FileNode::operator float() const {
     if (!fs) return 0;
@@ -95,7 +95,7 @@ FileNode::operator float() const {
 FileNode::operator std::string() const {
     if (!isString()) return std::string();
     const uchar* const text = ptr() + headSize(*ptr());
-    return std::string(reinterpret_cast<const char*>(text) + 4, loadBytes<int>(text) - 1);
+    return std::string(reinterpret_cast<const char*>(text) + 4, loadValue<int>(text) - 1);
 }
 
 FileNodeIterator FileNode::begin() const { return FileNodeIterator(*this, false); }
@@ -226,7 +226,7 @@ FileNode FileStorage::Impl::addNode(FileNode& collection, const std::string& key
         FileNode(node).setValue(type, value, len);
     }
     uchar* const count = collection.ptr() + headSize(*collection.ptr()) + 4;
-    storeValue(count, loadBytes<int>(count) + 1);
+    storeValue(count, loadValue<int>(count) + 1);
     return node;
 }
 

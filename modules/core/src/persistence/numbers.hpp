@@ -10,7 +10,7 @@
 namespace kx {
 
 template <class T>
-T loadBytes(const uchar* p) {
+T loadValue(const uchar* p) {
     T value;
     std::memcpy(&value, p, sizeof value);
     return value;
@@ -47,19 +47,19 @@ auto withNumber(int depth, const uchar* p, F f) {
         case KX_8U:
             return f(*p);
         case KX_8S:
-            return f(loadBytes<schar>(p));
+            return f(loadValue<schar>(p));
         case KX_16U:
-            return f(loadBytes<ushort>(p));
+            return f(loadValue<ushort>(p));
         case KX_16S:
-            return f(loadBytes<short>(p));
+            return f(loadValue<short>(p));
         case KX_32S:
-            return f(loadBytes<int>(p));
+            return f(loadValue<int>(p));
         case KX_32F:
-            return f(loadBytes<float>(p));
+            return f(loadValue<float>(p));
         case KX_64F:
-            return f(loadBytes<double>(p));
+            return f(loadValue<double>(p));
         default:
-            return f(loadBytes<float16_t>(p));
+            return f(loadValue<float16_t>(p));
     }
 }
 

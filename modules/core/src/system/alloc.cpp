@@ -23,8 +23,8 @@ struct Block {
     void* raw;  // as malloc returned it
 };
 
-// The large blocks that were freed last, for those who need new ones: to get memory from the system, page by page,
-// takes longer than to work on it. A thread gets its own ones back first, which its caches may still hold. It never
+// The blocks of 64 KiB or more that were freed last, for those who need new ones: to get memory from the system, page
+// by page, takes longer than to work on it. A thread gets its own back first, which its caches may still hold. It never
 // waits for long: who holds the lock may have been interrupted, or be missing in a forked process. Then it goes on
 // without these blocks. They outlive all arrays, as nothing here is destroyed.
 class FreedBlocks {
@@ -95,8 +95,8 @@ private:
 
 constinit FreedBlocks freed;
 
-// Large blocks, those for arrays of 4 MiB or more, lie in large pages, if the system has any, each somewhere else in its
-// first one: arrays that begin alike compete for the same places in the caches.
+// Blocks for arrays of 4 MiB or more, which have an eighth more room, lie in large pages, if the system has any, each
+// somewhere else in its first one: arrays that begin alike compete for the same places in the caches.
 constexpr size_t largePage = size_t(2) << 20, largeBlock = largePage / 4 * 9, places = 16, placeSize = 17 * 64;
 
 [[noreturn]] void OutOfMemoryError(size_t n) {

@@ -15,7 +15,7 @@ namespace kx {
 constexpr int XY_SHIFT = 16, MAX_THICKNESS = 32767;
 constexpr int64 kPixel = 1 << XY_SHIFT, kHalfPixel = kPixel / 2;
 
-// An image, which lives on outside, with the colour to draw in. What lies beyond its edges is left out.
+// An image, which lives on outside, with the color to draw in. What lies beyond its edges is left out.
 class Canvas {
 public:
     Canvas(const Mat& image_, const Scalar& color) : image(image_), ink(image_, color) {}

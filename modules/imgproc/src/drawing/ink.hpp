@@ -7,7 +7,7 @@
 
 namespace kx {
 
-// A colour as it lies in the pixels of an image.
+// A color as it lies in the pixels of an image.
 class Ink {
 public:
     // Every size of a pixel of up to 4 channels divides the pattern, so that it goes on seamlessly. Single bytes need

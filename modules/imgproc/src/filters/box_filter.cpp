@@ -1,4 +1,6 @@
 // Sums and means over a rectangle.
+#include <algorithm>
+
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/filters/box_sums.hpp"
 #include "imgproc/src/filters/byte_means.hpp"
@@ -15,9 +17,16 @@ int64 areaOf(Size ksize) {
     return area;
 }
 
-// A mean over an image of one row or column needs no others.
-Size withinImage(Size ksize, const Mat& src) {
-    return {src.cols == 1 ? 1 : ksize.width, src.rows == 1 ? 1 : ksize.height};
+// A mean over an image of one row or column needs no others, unless those around it are constant.
+void keepWithin(const Mat& image, Size& ksize, Point& anchor, int borderType) {
+    if ((borderType & ~BORDER_ISOLATED) == BORDER_CONSTANT) return;
+    const auto keep = [](int length, int& size, int& at) {
+        if (length > 1 || at >= size) return;  // a wrong anchor has to be refused
+        size = 1;
+        at = std::min(at, 0);
+    };
+    keep(image.cols, ksize.width, anchor.x);
+    keep(image.rows, ksize.height, anchor.y);
 }
 
 }  // namespace
@@ -44,7 +53,7 @@ void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point 
                int borderType) {
     const Mat src = _src.getMat();
     const int type = KX_MAKETYPE(ddepth < 0 ? src.depth() : ddepth, src.channels());
-    if (normalize && (borderType & BORDER_ISOLATED)) ksize = withinImage(ksize, src);
+    if (normalize && (borderType & BORDER_ISOLATED)) keepWithin(src, ksize, anchor, borderType);
     if (anchor.x < 0) anchor.x = ksize.width / 2;
     if (anchor.y < 0) anchor.y = ksize.height / 2;
     const int border = borderType & ~BORDER_ISOLATED;
@@ -69,7 +78,7 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     if (ddepth < 0) ddepth = src.depth() < KX_32F ? KX_32F : KX_64F;
     const int type = KX_MAKETYPE(ddepth, cn);
     const bool alone = (borderType & BORDER_ISOLATED) || !src.isSubmatrix();
-    if (normalize && borderType != BORDER_CONSTANT && alone) ksize = withinImage(ksize, src);
+    if (normalize && alone) keepWithin(src, ksize, anchor, borderType);
     const int64 area = areaOf(ksize);
     const bool fits = area <= INT_MAX / (255 * 255) || KX_MAT_DEPTH(ddepth) == KX_32S;
     const int sumType = KX_MAKETYPE(src.depth() == KX_8U && fits ? KX_32S : KX_64F, cn);

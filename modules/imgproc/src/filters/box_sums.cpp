@@ -7,7 +7,6 @@
 #include "imgproc/src/filters/box_sums.hpp"
 
 #include <bit>
-#include <cfloat>
 #include <cmath>
 
 #include "core/src/numbers/row_loops.hpp"

@@ -19,7 +19,7 @@ inline int tapCount(const Mat& kernel) { return kernel.rows + kernel.cols - 1; }
 inline Mat continuousKernel(const Mat& kernel) { return kernel.isContinuous() ? kernel : kernel.clone(); }
 
 // The weights of a mirrored average of bytes, in 256ths. They are rounded one by one if that leaves their sum within
-// one of 256 and their running sum within 5. Else, as in wide kernels, the running sum is rounded, from the ends to the
+// one of 256 and their running sum within 3. Else, as in wide kernels, the running sum is rounded, from the ends to the
 // middle.
 Mat_<int> averageInBytes(const Mat& kernel);
 

@@ -235,7 +235,7 @@ Mat_<int> averageInBytes(const Mat& kernel) {
         sum += taps(i);
         error = std::max(error, std::abs(sum - exactSum));
     }
-    if (std::abs(sum - 256) <= 1 && error < 5) return taps;
+    if (std::abs(sum - 256) <= 1 && error < 3) return taps;
     sum = 0;
     exactSum = 0;
     for (int i = 0; i < middle; i++) {

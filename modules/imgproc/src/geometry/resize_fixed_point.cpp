@@ -1,6 +1,5 @@
 // Linear resizing in fixed point: weights are rounded once, everything else is exact or clamped.
 #include <algorithm>
-#include <cmath>
 
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/geometry/picked_bytes.hpp"

@@ -20,7 +20,7 @@ Mat createProjection(OutputArray out, BinFinder& finder, Mat* hist = nullptr) {
 template <class F>
 void project(const BinFinder& finder, int dims, Mat& dst, float scale, F value) {
     withType<uchar, ushort, float>(finder.depth(), [&]<class T>() {
-        finder.forBins([&](Point first, int n, const int* const* bins) {
+        finder.forPixelRuns([&](Point first, int n, const int* const* bins) {
             T* const out = dst.ptr<T>(first.y) + first.x;
             for (int k = 0; k < n; k++) {
                 int outside = 0;

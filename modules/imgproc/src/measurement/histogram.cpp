@@ -21,7 +21,7 @@ void requireMaskType(const Mat& mask) {
 // Calls f(bins, k) for the pixels that the mask lets in and that fall into a bin in every dimension.
 template <class F>
 void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
-    finder.forBins([&](Point first, int n, const int* const* bins) {
+    finder.forPixelRuns([&](Point first, int n, const int* const* bins) {
         const uchar* const selected = mask.empty() ? nullptr : mask.ptr(first.y) + first.x;
         for (int k = 0; k < n; k++) {
             int outside = selected && !selected[k] ? -1 : 0;

@@ -40,7 +40,7 @@ public:
     // Calls f(pixel, count, bins) for all pixels in runs of one row: bins[i][k] is that of pixel k in dimension i, or
     // -1.
     template <class F>
-    void forBins(F f) const {
+    void forPixelRuns(F f) const {
         std::vector<int> room(size_t(dims_) * most);
         std::vector<int*> bins;
         for (int i = 0; i < dims_; i++) bins.push_back(room.data() + size_t(i) * most);

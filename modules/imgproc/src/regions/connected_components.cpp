@@ -167,7 +167,7 @@ void writeLabels(const Mat& image, const Regions& regions, Mat& labels) {
 }
 
 // Gathers what a row of the statistics tells, and the centroid.
-struct Bounds {
+struct Measures {
     void add(int y, Run run) {
         const uint64_t n = run.end - run.begin;
         left = std::min(left, run.begin);
@@ -184,7 +184,7 @@ struct Bounds {
 };
 
 void measure(const Regions& regions, int rows, int cols, OutputArray _stats, OutputArray _centroids) {
-    std::vector<Bounds> extents(regions.count);
+    std::vector<Measures> measures(regions.count);
     std::vector<Run> runs(size_t(regions.bits.words()) * 32 + 8);
     for (int y = 0; y < rows && cols > 0; y++) {
         const uint64_t* const bits = regions.bits.row(y);
@@ -193,18 +193,18 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
         int free = 0;  // where the background goes on
         for (const Run* run = runs.data(); run != end; run++) {
             while (regions.runs[i].end <= run->begin) i++;
-            extents[regions.label[i]].add(y, *run);
-            if (free < run->begin) extents[0].add(y, {free, run->begin});
+            measures[regions.label[i]].add(y, *run);
+            if (free < run->begin) measures[0].add(y, {free, run->begin});
             free = run->end;
         }
-        if (free < cols) extents[0].add(y, {free, cols});
+        if (free < cols) measures[0].add(y, {free, cols});
     }
 
     _stats.create(regions.count, 5, KX_32S);
     _centroids.create(regions.count, 2, KX_64F);
     Mat stats = _stats.getMat(), centroids = _centroids.getMat();
     for (int i = 0; i < regions.count; i++) {
-        const Bounds& e = extents[i];
+        const Measures& e = measures[i];
         const auto length = [](int first, int last) { return static_cast<int>(unsigned(last) - unsigned(first) + 1); };
         int* const s = stats.ptr<int>(i);
         s[CC_LEFT] = e.left;

@@ -36,7 +36,7 @@ void checkSequence(const std::vector<Mat>& images, int index, int temporalWindow
                 "Input images should have the same size and type!");
 }
 
-// Colours are denoised apart from lightness.
+// Colors are denoised apart from lightness.
 constexpr int bgrToLab = 74, labToBgr = 78;
 constexpr int sameOrder[] = {0, 0, 1, 1, 2, 2};
 

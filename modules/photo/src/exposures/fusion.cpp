@@ -40,7 +40,7 @@ Planes planesOf(const Mat& image) {
     return planes;
 }
 
-// Of a row of pixels: how light they are, how colourful, and minus the squared distance from a half in all channels.
+// Of a row of pixels: how light they are, how colorful, and minus the squared distance from a half in all channels.
 template <class T>
 void measure(const Planes& planes, int y, float scale, float* __restrict gray, float* __restrict saturation,
              float* __restrict distance) {

@@ -1,7 +1,6 @@
 // The radiance of a scene from exposures whose times are known.
 //
 // A byte can only be one of 256: whatever the formulas make of its value is in a table for each exposure.
-#include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"

@@ -36,7 +36,7 @@ inline void toAllChannels(const float* src, float* dst, int n) {
     for (; i < n; i++) dst[3 * i] = dst[3 * i + 1] = dst[3 * i + 2] = src[i];
 }
 
-// Black pixels have no colour to keep and become gray.
+// Black pixels have no color to keep and become gray.
 inline void replaceLuminance(const float* src, float* dst, const float* luminance, const float* newLuminance, int n,
                              float saturation) {
     float old[3 * maxPixels], now[3 * maxPixels];

@@ -149,7 +149,7 @@ public:
             const int y = static_cast<int>(place / planes_.pitch) - planes_.margin;
             const int x = static_cast<int>(place % planes_.pitch) - planes_.margin;
             T* const pixel = image_.ptr<T>(y) + x * cn;
-            method == INPAINT_TELEA ? continueColours(place, pixel) : continueLines(place, pixel);
+            method == INPAINT_TELEA ? continueColors(place, pixel) : continueLines(place, pixel);
             state_[place] = known;
             for (int i = std::max(y - 1, 0); i <= std::min(y + 1, image_.rows - 1); i++)
                 for (int j = std::max(x - 1, 0); j <= std::min(x + 1, image_.cols - 1); j++) renew(i, j);
@@ -212,8 +212,8 @@ private:
             }
     }
 
-    // The colours go on as they change towards the place, most where the front comes from.
-    void continueColours(ptrdiff_t place, T* pixel) const {
+    // The colors go on as they change towards the place, most where the front comes from.
+    void continueColors(ptrdiff_t place, T* pixel) const {
         const auto slope = [&](ptrdiff_t step) {
             const bool before = state_[place - step] == missing, after = state_[place + step] == missing;
             if (before && after) return 0.f;

@@ -1,6 +1,6 @@
-// Gray images that keep colours apart which are equally light.
+// Gray images that keep colors apart which are equally light.
 //
-// Gray is a polynomial in red, green and blue. Its weights are fitted to the contrasts of the colours, step by step:
+// Gray is a polynomial in red, green and blue. Its weights are fitted to the contrasts of the colors, step by step:
 // each step decides for every pair of neighbours, by what the weights so far say, which of the two becomes lighter.
 #include <cmath>
 
@@ -43,7 +43,7 @@ void forNeighbours(const Mat& image, F f) {
 
 struct Contrast {
     Weights terms;  // how much each term of the polynomial differs
-    double target;  // how much the colours do
+    double target;  // how much the colors do
     int order;      // 1 or -1 if one pixel is clearly lighter in all channels
 };
 

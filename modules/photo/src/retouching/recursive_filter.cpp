@@ -127,12 +127,12 @@ float extentOf(int pass, float sigma) {
     return static_cast<float>(double(sigma) * std::sqrt(3.) * (4 >> pass) / std::sqrt(63.));
 }
 
-void requireSmoothable(const Mat& image, bool onlyColour, float sigma_s, float sigma_r) {
+void requireSmoothable(const Mat& image, bool onlyColor, float sigma_s, float sigma_r) {
     KX_RequireIn("init", !image.empty(), Error::AssertionFailed, "s >= 0");  // of rows that are a pixel shorter
     KX_RequireIn("init", image.dims <= 2, Error::AssertionFailed, "img.dims <= 2");
     const int channels = image.channels();
-    KX_RequireIn("init", channels == 3 || (channels < 3 && !onlyColour), Error::AssertionFailed,
-                 onlyColour ? "img.channels() == 3" : "img.channels() <= 3");
+    KX_RequireIn("init", channels == 3 || (channels < 3 && !onlyColor), Error::AssertionFailed,
+                 onlyColor ? "img.channels() == 3" : "img.channels() <= 3");
     KX_RequireIn("init", sigma_s > 0 && sigma_r > 0 && std::isfinite(sigma_s / sigma_r), Error::AssertionFailed,
                  "sigma_s > 0 && sigma_r > 0 && isfinite(sigma_s / sigma_r)");
 }

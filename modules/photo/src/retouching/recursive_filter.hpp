@@ -10,7 +10,7 @@ float extentOf(int pass, float sigma);
 
 // Refuses what these filters don't work on: empty images, those with too many channels, and sigmas that aren't
 // positive.
-void requireSmoothable(const Mat& image, bool onlyColour, float sigma_s, float sigma_r);
+void requireSmoothable(const Mat& image, bool onlyColor, float sigma_s, float sigma_r);
 
 // Smooths up to three channels over `sigma_s` pixels, but not where the sum of the channels changes by `sigma_r` or
 // more. Values are scaled first; into a `dst` of 8U they are written as |255 * v|.
