@@ -136,6 +136,11 @@ TEST(MatchTemplate, MaskWeighsPixels) {
     EXPECT_ERROR(-213, "", matchTemplate(image, templ, result, TM_CCOEFF, mask));
     EXPECT_ERROR(-215, "image.rows >= templ.rows && image.cols >= templ.cols",
                  matchTemplate(templ, image, result, TM_SQDIFF, Mat(image.size(), KX_8UC3)));
+    for (int i = 0; i < 300; i++) {  // rounding leaves no perfect fit below 0
+        noise({20, 20}, KX_8U, i).convertTo(image, KX_32F, 1 / 255.);
+        matchTemplate(image, image, result, TM_SQDIFF, Mat(image.size(), KX_32F, Scalar(1)));
+        ASSERT_GE(result.at<float>(0), 0) << i;
+    }
 }
 
 TEST(MatchTemplate, FlatTemplatesAndWindowsHaveScoresOfTheirOwn) {

@@ -1,6 +1,7 @@
 #include "kestrix2/imgproc/filtering.hpp"
 
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "kestrix2/imgproc/filter.hpp"
@@ -285,6 +286,19 @@ TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
         f(image(place).clone(), whole, BORDER_REFLECT);
         f(image(place), dst, BORDER_REFLECT | BORDER_ISOLATED);
         EXPECT_TRUE(same(whole, dst));
+    }
+}
+
+TEST(Smoothing, OfNothingIsNothing) {
+    const std::vector<uchar> none;
+    const Mat kernel = Mat::ones(3, 3, KX_32F);
+    std::vector<uchar> dst(1);
+    for (const auto& filter : std::initializer_list<std::function<void()>>{
+             [&] { blur(none, dst, Size(3, 3)); }, [&] { filter2D(none, dst, -1, kernel); },
+             [&] { Sobel(none, dst, -1, 1, 0); }, [&] { GaussianBlur(none, dst, Size(3, 3)); }}) {
+        dst.resize(1);
+        filter();
+        EXPECT_TRUE(dst.empty());
     }
 }
 

@@ -26,7 +26,7 @@ Mat_<int> averageInBytes(const Mat& kernel);
 // The image whose pixels count: that of which `src` is a view, or `src` itself if the border type isolates it.
 struct WholeImage {
     WholeImage(const Mat& src, int borderType) : size(src.size()) {
-        if (!(borderType & BORDER_ISOLATED)) src.locateROI(size, offset);
+        if (!src.empty() && !(borderType & BORDER_ISOLATED)) src.locateROI(size, offset);
     }
 
     // The view grown to all of it.

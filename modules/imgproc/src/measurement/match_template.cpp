@@ -218,6 +218,7 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
         correlateInside(squaredImage, squaredMask, result);
         scaleAdd(corr, -2, result, result);
         add(result, Scalar(templSquares), result);
+        max(result, 0., result);  // rounding may have left a perfect fit below
     } else if (templSquares == 0) {
         result = Scalar(1);
     } else {

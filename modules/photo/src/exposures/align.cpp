@@ -2,6 +2,7 @@
 //
 // Whether a pixel is brighter than the median hardly depends on the exposure. The shift under which two images differ
 // least in this is found in small versions of them first, and then made exact level by level.
+#include <algorithm>
 #include <bit>
 #include <climits>
 #include <cmath>
@@ -144,16 +145,18 @@ public:
                     shift = candidate;
                 }
         }
-        // Noise alone makes some shift look better than none: it has to be so by more than chance, and so has its part
-        // along each axis.
+        // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
+        // farther it leads, and so has its part along each axis.
         const auto common = [&](Point p) {
             return double(sides0.cols - std::abs(p.x)) * (sides0.rows - std::abs(p.y));
         };
-        const auto moved = static_cast<double>(least), chance = 4 * std::sqrt(moved + 1);
+        const auto moved = static_cast<double>(least);
         for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
             if (simpler == shift) continue;
             const double count = differences(sides0, sides1, simpler) * common(shift) / common(simpler);
-            if (count - moved <= chance) return simpler;
+            const Point part = shift - simpler;
+            const int evidence = 3 + std::bit_width(unsigned(std::max(std::abs(part.x), std::abs(part.y))));
+            if (count - moved <= evidence * std::sqrt(moved + 1)) return simpler;
         }
         return shift;
     }
