@@ -396,6 +396,8 @@ TEST(Arithm, ScalarOperands) {
     const Vec4d values(1, 2, 3, 4);
     subtract(values, 1, dst);
     EXPECT_TRUE(same(dst, Mat(Vec4d(0, 1, 2, 3))));
+    subtract(Mat(values), std::vector<double>{1}, dst);
+    EXPECT_TRUE(same(dst, Mat(Vec4d(0, 1, 2, 3))));
     max(3, values, dst);
     EXPECT_TRUE(same(dst, Mat(Vec4d(3, 3, 3, 4))));
     compare(values, 2, dst, CMP_GT);

@@ -164,17 +164,19 @@ bool sameSize(const Mat& a, const Mat& b) {
     return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
 }
 
-// Whether `a` is a scalar beside the array `b`. Four doubles may be either: beside a number of their kind they are the
+// Whether both or neither of two operands are fixed matrices, which stand for scalars beside an array.
+bool areAlike(int kindA, int kindB) { return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE); }
+
+// Whether `a` is a scalar beside the array `b`. Four doubles may be either: beside a number like them they are the
 // array.
 bool isScalar(const Mat& a, int kindA, const Mat& b, int kindB) {
-    const bool besideNumber = kindA == kindB && b.type() == KX_64F && b.total() == 1 && a.total() > 1;
+    const bool besideNumber = areAlike(kindA, kindB) && b.type() == KX_64F && b.total() == 1 && a.total() > 1;
     return !besideNumber && checkScalar(a, b.type(), kindA, kindB);
 }
 
 // Whether two operands that keep their type are arrays to be taken element by element.
 bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
-    return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE) && sameSize(a, b) &&
-           a.type() == b.type();
+    return areAlike(kindA, kindB) && sameSize(a, b) && a.type() == b.type();
 }
 
 // The most frequent call, often on a few values, takes no detour and copies no header: two `Mat`s of one size and type,

@@ -21,7 +21,7 @@ int64 areaOf(Size ksize) {
 void keepWithin(const Mat& image, Size& ksize, Point& anchor, int borderType) {
     if ((borderType & ~BORDER_ISOLATED) == BORDER_CONSTANT) return;
     const auto keep = [](int length, int& size, int& at) {
-        if (length > 1 || at >= size) return;  // a wrong anchor has to be refused
+        if (length > 1 || size < 1 || at >= size) return;  // what is wrong has to be refused
         size = 1;
         at = std::min(at, 0);
     };

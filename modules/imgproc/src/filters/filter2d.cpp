@@ -37,7 +37,8 @@ void filter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kernel,
     if (ddepth < 0) ddepth = src.depth();
     const int type = KX_MAKETYPE(ddepth, src.channels());
     anchor = normalizeAnchor(anchor, kernel.size());
-    if (kernel.total() >= largeKernel) return filterByTransforms(src, _dst, type, kernel, anchor, delta, borderType);
+    if (kernel.total() >= largeKernel && !src.empty())
+        return filterByTransforms(src, _dst, type, kernel, anchor, delta, borderType);
     const auto filter = createLinearFilter(src.type(), type, kernel, anchor, delta, borderType & ~BORDER_ISOLATED);
     applyFilter(*filter, src, _dst, type, borderType);
 }
