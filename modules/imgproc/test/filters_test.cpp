@@ -258,6 +258,9 @@ TEST(Filters, EngineRunsAnyFilter) {
         .apply(Mat(9, 9, KX_8U)(Rect(4, 4, 0, 2)), none, Size(9, 9), Point(4, 4));
     EXPECT_ERROR(-215, "columnBorderType != BORDER_WRAP",
                  FilterEngine(std::make_shared<Largest>(), nullptr, nullptr, 0, 0, 0, BORDER_WRAP));
+    Mat small(3, 4, KX_8U);
+    EXPECT_ERROR(-215, "src.size() == dst.size()",
+                 createBoxFilter(KX_8U, KX_8U, Size(3, 3))->apply(Mat(4, 4, KX_8U), small, Size(4, 4), Point()));
     EXPECT_ERROR(-215, "wholeSize.width > 0 && wholeSize.height > 0",
                  FilterEngine().proceed(nullptr, 0, 0, nullptr, 0));
 }

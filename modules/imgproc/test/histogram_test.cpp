@@ -147,6 +147,28 @@ TEST(Histogram, EndsAreRoundedAsStated) {
     EXPECT_EQ(projection.at<float>(0, 0), 0);
 }
 
+// However the places of the bins are rounded.
+TEST(Histogram, HoldsWhatLiesWithinItsRange) {
+    for (const int depth : {KX_8U, KX_16U, KX_32F})
+        for (int lower = depth == KX_32F ? -30 : 1; lower < 30; lower++)
+            for (const int size : {2, 10, 64}) {
+                const float upper = 101, range[] = {static_cast<float>(lower), upper}, *ranges = range;
+                const double last = depth == KX_32F ? std::nextafter(upper, 0.f) : 100;
+                Mat image, hist, projection, expected;
+                Mat_<double>{{double(lower), last, upper + 1., lower - 1.}}.convertTo(image, depth);
+                SparseMat sparse;
+                calcHist(&image, 1, nullptr, noArray(), hist, 1, &size, &ranges);
+                calcHist(&image, 1, nullptr, noArray(), sparse, 1, &size, &ranges);
+                ASSERT_EQ(sum(hist)[0], 2) << lower << ' ' << size;
+                ASSERT_EQ(hist.at<float>(0), 1) << lower << ' ' << size;
+                ASSERT_EQ(hist.at<float>(size - 1), 1) << lower << ' ' << size;
+                ASSERT_TRUE(sparse.value<float>(0) == 1 && sparse.value<float>(size - 1) == 1);
+                calcBackProject(&image, 1, nullptr, hist, projection, &ranges);
+                Mat_<uchar>{{1, 1, 0, 0}}.convertTo(expected, depth);
+                ASSERT_TRUE(same(projection, expected)) << lower << ' ' << size;
+            }
+}
+
 TEST(Histogram, ProjectsVectorsAndChannels) {
     const Mat image = Mat_<uchar>{{1, 3, 200}}, twoChannels = Mat_<Vec2b>{{{1, 3}, {3, 1}}};
     Mat hist = Mat_<float>{{0, 10, 0, 20}}, projection;
@@ -176,8 +198,13 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
     EXPECT_ERROR(-215, "ranges[i]", count(image, nullptr, &none, false));
     EXPECT_ERROR(-5, "Either ranges, either uniform ranges should be provided", count(bytes, nullptr, nullptr, false));
     EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
-    EXPECT_ERROR(-215, "list.size() == images.total()", calcHist(bytes, {0}, noArray(), hist, {4}, {0, 4}));
-    EXPECT_ERROR(-215, "list.size() == images.total()", calcBackProject(bytes, {0}, Mat(4, 1, KX_32F), hist, {0, 4}));
+    for (const Mat& single : {bytes, bytes.col(0), bytes.row(0)}) {
+        EXPECT_ERROR(-215, "list.size() == images.total()", calcHist(single, {0}, noArray(), hist, {4}, {0, 4}));
+        EXPECT_ERROR(-215, "list.size() == images.total()",
+                     calcBackProject(single, {0}, Mat(4, 1, KX_32F), hist, {0, 4}));
+    }
+    EXPECT_ERROR(-215, "list.size() == images.total()",
+                 calcHist(std::vector<float>{1, 2, 3}, {0}, noArray(), hist, {4}, {0, 4}));
     EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes",
                  calcHist(std::vector{bytes}, std::vector(33, 0), noArray(), hist, std::vector(33, 1), {}));
     EXPECT_EQ(hist.type(), KX_8U);

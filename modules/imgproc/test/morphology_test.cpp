@@ -155,6 +155,16 @@ TEST(Morphology, Iterations) {
     minMaxLoc(src, &smallest);
     EXPECT_EQ(countNonZero(dst != smallest), 0);
 
+    // Those that change nothing are left out.
+    const Mat view = src(Rect(3, 2, 30, 20));
+    for (const int border : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT_101})
+        for (const Point anchor : {Point(0, 1), Point(2, 2)}) {
+            dilate(view, dst, scattered, anchor, 2000000000, border, Scalar(9));
+            dilate(view, expected, scattered, anchor, 1, border, Scalar(9));
+            for (int i = 0; i < 100; i++) dilate(expected, expected, scattered, anchor, 1, border, Scalar(9));
+            EXPECT_TRUE(same(dst, expected)) << border << anchor;
+        }
+
     const Mat integers(2, 2, KX_32S, Scalar(7));
     for (const Mat& kernel : {Mat(), Mat(Mat_<uchar>{{0}})}) {  // copies
         erode(integers, dst, kernel, Point(-1, -1), kernel.empty() ? 0 : 5, BORDER_WRAP);

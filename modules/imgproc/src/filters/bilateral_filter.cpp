@@ -192,7 +192,8 @@ public:
             read(padded.ptr<T>(y + radius_) + size_t(x) * cn, width + 2 * radius_);
             const int first = y - radius_;  // the row whose neighbours have all been read
             if (first < -radius_) continue;
-            for (int i = std::max(-first, 0); i <= radius_; i++) exchange(i, width, first >= 0, first + i < dst.rows);
+            const int last = first < 0 ? std::min(radius_, dst.rows - 1 - first) : radius_;  // one of them has a result
+            for (int i = std::max(-first, 0); i <= last; i++) exchange(i, width, first >= 0, first + i < dst.rows);
             if (first < 0) continue;
             T* const out = dst.ptr<T>(first) + size_t(x) * cn;
             write(out, width);

@@ -17,9 +17,8 @@ int64 areaOf(Size ksize) {
     return area;
 }
 
-// A mean over an image of one row or column needs no others, unless those around it are constant.
-void keepWithin(const Mat& image, Size& ksize, Point& anchor, int borderType) {
-    if ((borderType & ~BORDER_ISOLATED) == BORDER_CONSTANT) return;
+// A mean over an image of one row or column needs no others.
+void keepWithin(const Mat& image, Size& ksize, Point& anchor) {
     const auto keep = [](int length, int& size, int& at) {
         if (length > 1 || size < 1 || at >= size) return;  // what is wrong has to be refused
         size = 1;
@@ -53,7 +52,7 @@ void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point 
                int borderType) {
     const Mat src = _src.getMat();
     const int type = KX_MAKETYPE(ddepth < 0 ? src.depth() : ddepth, src.channels());
-    if (normalize && (borderType & BORDER_ISOLATED)) keepWithin(src, ksize, anchor, borderType);
+    if (normalize && (borderType & BORDER_ISOLATED)) keepWithin(src, ksize, anchor);
     if (anchor.x < 0) anchor.x = ksize.width / 2;
     if (anchor.y < 0) anchor.y = ksize.height / 2;
     const int border = borderType & ~BORDER_ISOLATED;
@@ -78,7 +77,7 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     if (ddepth < 0) ddepth = src.depth() < KX_32F ? KX_32F : KX_64F;
     const int type = KX_MAKETYPE(ddepth, cn);
     const bool alone = (borderType & BORDER_ISOLATED) || !src.isSubmatrix();
-    if (normalize && alone) keepWithin(src, ksize, anchor, borderType);
+    if (normalize && borderType != BORDER_CONSTANT && alone) keepWithin(src, ksize, anchor);
     const int64 area = areaOf(ksize);
     const bool fits = area <= INT_MAX / (255 * 255) || KX_MAT_DEPTH(ddepth) == KX_32S;
     const int sumType = KX_MAKETYPE(src.depth() == KX_8U && fits ? KX_32S : KX_64F, cn);

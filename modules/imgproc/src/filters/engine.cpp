@@ -248,6 +248,7 @@ void FilterEngine::apply(const Mat& src, Mat& dst, const Size& wholeSize_, const
     KX_Assert(src.step[0] <= INT_MAX && dst.step[0] <= INT_MAX);
     const int y = start(src, wholeSize_, roiOffset);
     if (src.empty() && !wholeSize.empty()) return;  // a view without pixels
+    KX_Assert(src.size() == dst.size());
     proceed(src.data + y * static_cast<ptrdiff_t>(src.step[0]), static_cast<int>(src.step[0]), stopY - startY, dst.data,
             static_cast<int>(dst.step[0]));
 }

@@ -110,7 +110,7 @@ void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels
     }
     std::vector<Mat> list;
     images.getMatVector(list);
-    KX_Assert(list.size() == images.total());  // a single array is no list
+    KX_Check(images.dims() == 1, "list.size() == images.total()");  // a single array is no list
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
     projectDense(list.data(), nimages, csz ? channels.data() : nullptr, hist, dims, dst, rsz ? pairs.data() : nullptr,

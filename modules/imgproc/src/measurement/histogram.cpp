@@ -153,7 +153,7 @@ void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, Input
     KX_Check(csz == 0 || csz == histSize.size(), "csz == 0 || csz == dims");
     std::vector<Mat> list;
     images.getMatVector(list);
-    KX_Assert(list.size() == images.total());  // a single array is no list
+    KX_Check(images.dims() == 1, "list.size() == images.total()");  // a single array is no list
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
     calcHist(list.data(), nimages, csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),

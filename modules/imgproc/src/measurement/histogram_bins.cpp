@@ -30,7 +30,8 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         }
         require(images[j].dims <= 2 && images[j].size() == images[0].size() && images[j].depth() == depth(),
                 "images[j].size() == imsize && images[j].depth() == depth");
-        dimensions_.push_back({j, c, layout.sizes[i], 0, 0, std::numeric_limits<double>::infinity(), nullptr});
+        constexpr float infinity = std::numeric_limits<float>::infinity();
+        dimensions_.push_back({j, c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
     }
     KX_RequireIn(function, depth() == KX_8U || depth() == KX_16U || depth() == KX_32F, Error::UnsupportedFormat, "");
 
@@ -46,7 +47,9 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
             require(range && range[0] < range[1], "ranges[i] && ranges[i][0] < ranges[i][1]");
             d.scale = d.size / (double(range[1]) - range[0]);
             d.shift = -(d.scale * range[0]);
-            if (layout.endsAtRange) d.end = range[1];
+            d.lower = range[0];
+            d.upper = range[1];
+            d.endsAtRange = layout.endsAtRange;
         } else {
             require(range, "ranges[i]");
             for (int k = 0; k < d.size; k++) require(range[k] < range[k + 1], "ranges[i][k] < ranges[i][k+1]");
@@ -86,15 +89,19 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
         }
         return;
     }
-    const double size = d.size, scale = d.scale, shift = d.shift;
+    // Rounding may lead values within the range past the bins at its ends: they lie in these. It may also lead the
+    // upper bound into the last bin.
+    const double size = d.size, last = size - 1, scale = d.scale, shift = d.shift;
+    const float lower = d.lower, upper = d.upper;
     forValues(0, n, [=](int i) {
-        const double bin = std::floor(std::fma(double(p[ptrdiff_t(i) * cn]), scale, shift));
-        const double found = bin == bin ? bin : 0;
-        bins[i] = found >= 0 && found < size ? static_cast<int>(found) : -1;
+        const float v = p[ptrdiff_t(i) * cn];
+        const double bin = std::fma(double(v), scale, shift), positive = bin > 0 ? bin : 0;
+        const bool isOutside = (v < lower) | ((v >= upper) & (bin >= size));
+        bins[i] = static_cast<int>(isOutside ? -1 : positive < last ? positive : last);
     });
-    if (d.end < std::numeric_limits<double>::infinity())
+    if (d.endsAtRange)
         for (int i = 0; i < n; i++)
-            if (!(p[ptrdiff_t(i) * cn] < d.end)) bins[i] = -1;
+            if (!(p[ptrdiff_t(i) * cn] < upper)) bins[i] = -1;
 }
 
 void BinFinder::find(int dimension, Point first, int n, int* bins) const {

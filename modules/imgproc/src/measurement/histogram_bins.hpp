@@ -60,7 +60,8 @@ private:
         int image, channel;
         int size;
         double scale, shift;  // of uniform bins
-        double end;
+        float lower, upper;
+        bool endsAtRange;
         const float* edges;  // of others
     };
 

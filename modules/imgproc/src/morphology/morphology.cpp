@@ -8,6 +8,7 @@
 #include <bit>
 #include <cfloat>
 #include <cmath>
+#include <cstring>
 
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/filters/engine.hpp"
@@ -60,6 +61,13 @@ std::vector<Run> findRuns(const Mat& kernel) {
     return runs;
 }
 
+bool isSame(const Mat& a, const Mat& b) {
+    const size_t rowBytes = a.cols * a.elemSize();
+    for (int y = 0; y < a.rows; y++)
+        if (std::memcmp(a.ptr(y), b.ptr(y), rowBytes) != 0) return false;
+    return true;
+}
+
 // An erosion or a dilation, with all that is known before the image is.
 class Morphology {
 public:
@@ -90,7 +98,11 @@ public:
     void operator()(const Mat& src, OutputArray dst, int isolated = 0) const {
         if (!extrema_) return src.copyTo(dst);
         pass(src, dst, borderType_ | isolated);
-        for (int i = 1; i < passes_; i++) pass(dst.getMat(), dst, borderType_ | BORDER_ISOLATED);
+        for (int i = 1; i < passes_; i++) {
+            const Mat before = i % 8 == 0 ? dst.getMat().clone() : Mat();  // often enough
+            pass(dst.getMat(), dst, borderType_ | BORDER_ISOLATED);
+            if (!before.empty() && isSame(before, dst.getMat())) return;  // so all others would change nothing either
+        }
     }
 
 private:
