@@ -43,7 +43,7 @@ TEST(Decompositions, SystemsOfEveryMethod) {
                 for (int cols : {1, 3})
                     for (int normal : {0, +DECOMP_NORMAL}) {
                         SCOPED_TRACE(testing::Message() << type << " n " << n << " method " << method << " " << cols);
-                        const bool symmetric = method == DECOMP_EIG || method == DECOMP_CHOLESKY;
+                        const bool symmetric = !normal && (method == DECOMP_EIG || method == DECOMP_CHOLESKY);
                         const Mat& m = symmetric ? definite : a;
                         Mat x = b.colRange(0, cols).clone();
                         ASSERT_TRUE(solve(m, x, x, method | normal));
@@ -146,11 +146,6 @@ TEST(Decompositions, SingularAndNearlySo) {
     EXPECT_TRUE(near(x, Mat_<double>{{0.2}, {0.4}}, 1e-14));
     EXPECT_EQ(invert(flat, x), 0);
     EXPECT_TRUE(same(x, Mat::zeros(2, 2, KX_64F)));
-    // Only from order 4 on, pivots must have a certain size.
-    EXPECT_EQ(invert(Mat::eye(3, 3, KX_32F) * 1e-7, x), 1);
-    EXPECT_FLOAT_EQ(x.at<float>(2, 2), 1e7f);
-    EXPECT_EQ(invert(Mat::eye(4, 4, KX_32F) * 1e-7, x), 0);
-    EXPECT_EQ(determinant(Mat::eye(4, 4, KX_32F) * 1e-7), 0);
     Mat swapped = Mat::eye(4, 4, KX_32F);
     Mat rows[] = {swapped.row(0), swapped.row(3)};
     rows[0].copyTo(x);
@@ -158,6 +153,41 @@ TEST(Decompositions, SingularAndNearlySo) {
     x.copyTo(rows[1]);
     EXPECT_EQ(determinant(swapped), -1);
     EXPECT_EQ(invert(Mat::eye(4, 4, KX_64F) * -1, x, DECOMP_CHOLESKY), 0);
+}
+
+// Radians beside metres, all in a small unit: that doesn't make a matrix singular, nor a singular one regular.
+TEST(Decompositions, SmallAndMixedUnits) {
+    for (int type : {KX_32F, KX_64F})
+        for (int n : {4, 9}) {
+            const Mat a = matrix(n, n, type), ones = Mat::ones(n, 1, type);
+            Mat units = Mat::zeros(n, n, type), b = a.t() * a, x;
+            for (int i = 0; i < n; i++) units.diag().row(i) = std::ldexp(1, -12 - i % 3 * 9);
+            const Mat definite = units * b * units;
+            for (int method : {DECOMP_LU, DECOMP_CHOLESKY}) {
+                x = definite.clone();
+                EXPECT_EQ(invert(x, x, method), 1);
+                EXPECT_TRUE(near(b * (units * x * units), Mat::eye(n, n, type), 300 * tolerance(type)));
+                EXPECT_TRUE(solve(definite, units * b * ones, x, method));
+                EXPECT_TRUE(near(units * x, ones, 300 * tolerance(type)));
+            }
+            EXPECT_TRUE(solve(a * units, a * ones, x, DECOMP_QR));
+            EXPECT_TRUE(near(units * x, ones, 300 * tolerance(type)));
+            const double unit = determinant(units);
+            EXPECT_NEAR(determinant(definite) / unit / unit / determinant(b), 1, 300 * tolerance(type));
+
+            // A feature that is the sum of two others, and one that never changes but for rounding.
+            a.col(0) = a.col(1) + a.col(2);
+            Mat still = definite.clone();
+            still.row(1) = still.row(1) * 0x1p-60;
+            still.col(1) = still.col(1) * 0x1p-60;
+            for (const Mat& m : {Mat(units * a.t() * a * units), still}) {
+                EXPECT_EQ(determinant(m), 0);
+                for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR}) EXPECT_FALSE(solve(m, ones, x, method));
+                x = m.clone();
+                EXPECT_EQ(invert(x, x), 0);
+                EXPECT_TRUE(same(x, Mat::zeros(n, n, type)));
+            }
+        }
 }
 
 TEST(Decompositions, ResultsInVectorsAndNothing) {

@@ -6,6 +6,7 @@
 #include <cmath>
 #include <limits>
 
+#include "core/src/linear_algebra/lu.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/reduce.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
@@ -205,18 +206,15 @@ int qrKernel(T* A, size_t astep, int m, int n, int k, T* B, size_t bstep, T* fac
     return 1;
 }
 
-constexpr float floatLimit = 10 * std::numeric_limits<float>::epsilon();
-constexpr double doubleLimit = 100 * std::numeric_limits<double>::epsilon();
-
 }  // namespace
 
 namespace hal {
 
 int LU32f(float* A, size_t astep, int m, float* b, size_t bstep, int n) {
-    return luKernel(A, astep, m, b, bstep, n, floatLimit);
+    return luKernel(A, astep, m, b, bstep, n, smallestPivot<float>);
 }
 int LU64f(double* A, size_t astep, int m, double* b, size_t bstep, int n) {
-    return luKernel(A, astep, m, b, bstep, n, doubleLimit);
+    return luKernel(A, astep, m, b, bstep, n, smallestPivot<double>);
 }
 int LU(float* A, size_t astep, int m, float* b, size_t bstep, int n) { return LU32f(A, astep, m, b, bstep, n); }
 int LU(double* A, size_t astep, int m, double* b, size_t bstep, int n) { return LU64f(A, astep, m, b, bstep, n); }
@@ -236,10 +234,10 @@ bool Cholesky(double* A, size_t astep, int m, double* b, size_t bstep, int n) {
 
 int QR32f(float* A, size_t astep, int m, int n, int k, float* b, size_t bstep, float* factors) {
     const auto kernel = m > longestFloatSum ? qrKernel<double, float> : qrKernel<float, float>;
-    return kernel(A, astep, m, n, k, b, bstep, factors, floatLimit);
+    return kernel(A, astep, m, n, k, b, bstep, factors, smallestPivot<float>);
 }
 int QR64f(double* A, size_t astep, int m, int n, int k, double* b, size_t bstep, double* factors) {
-    return qrKernel<double>(A, astep, m, n, k, b, bstep, factors, doubleLimit);
+    return qrKernel<double>(A, astep, m, n, k, b, bstep, factors, smallestPivot<double>);
 }
 
 }  // namespace hal

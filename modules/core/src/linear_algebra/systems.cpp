@@ -2,11 +2,15 @@
 // singular only if its determinant is 0, and decompositions beyond.
 #include <cfloat>
 #include <cstring>
+#include <limits>
+#include <vector>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"
+#include "core/src/linear_algebra/lu.hpp"
 #include "kestrix2/core/check.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -81,19 +85,93 @@ bool solveSmall(const Mat& src, const Mat& rhs, Mat& dst) {
     return true;
 }
 
-// On the rows of arrays of either type.
-int eliminate(Mat& a, Mat& b) {
-    return a.depth() == KX_32F ? hal::LU32f(a.ptr<float>(), a.step, a.rows, b.ptr<float>(), b.step, b.cols)
-                               : hal::LU64f(a.ptr<double>(), a.step, a.rows, b.ptr<double>(), b.step, b.cols);
+void copyRows(const Mat& from, const Mat& to) {
+    for (int y = 0; y < from.rows; y++) std::memcpy(to.data + y * to.step[0], from.ptr(y), from.cols * from.elemSize());
 }
-bool eliminateDefinite(Mat& a, Mat& b) {
-    return a.depth() == KX_32F ? hal::Cholesky32f(a.ptr<float>(), a.step, a.rows, b.ptr<float>(), b.step, b.cols)
-                               : hal::Cholesky64f(a.ptr<double>(), a.step, a.rows, b.ptr<double>(), b.step, b.cols);
+
+// A copy in `room`, if that is large enough.
+Mat copied(const Mat& m, AutoBuffer<double>& room) {
+    const Mat copy = m.total() <= room.size() ? Mat(m.rows, m.cols, m.type(), room.data()) : Mat(m.size(), m.type());
+    copyRows(m, copy);
+    return copy;
 }
-bool reflect(Mat& a, Mat& b) {
-    return a.depth() == KX_32F
-               ? hal::QR32f(a.ptr<float>(), a.step, a.rows, a.cols, b.cols, b.ptr<float>(), b.step, nullptr)
-               : hal::QR64f(a.ptr<double>(), a.step, a.rows, a.cols, b.cols, b.ptr<double>(), b.step, nullptr);
+
+// In place: `b` becomes the solution. 0 if there is none, with LU else the sign of the row permutation.
+template <class T>
+int decompose(Mat& a, Mat& b, int method) {
+    T *const A = a.ptr<T>(), *const B = b.ptr<T>();
+    if (method == DECOMP_LU) return hal::LU(A, a.step, a.rows, B, b.step, b.cols);
+    if (method == DECOMP_CHOLESKY) return hal::Cholesky(A, a.step, a.rows, B, b.step, b.cols);
+    if constexpr (sizeof(T) == 4)
+        return hal::QR32f(A, a.step, a.rows, a.cols, b.cols, B, b.step, nullptr);
+    else
+        return hal::QR64f(A, a.step, a.rows, a.cols, b.cols, B, b.step, nullptr);
+}
+int decompose(Mat& a, Mat& b, int method) {
+    return a.depth() == KX_32F ? decompose<float>(a, b, method) : decompose<double>(a, b, method);
+}
+
+// Small and mixed units make small pivots, too. Where these pass for zeros, rows and columns are brought to the size
+// of 1, by powers of two, and it is tried once more.
+struct Scales {
+    // False if a row or column has no size, or if they lie so far apart that the small ones are but rounding.
+    template <class T>
+    bool find(const Mat& a, int method) {
+        bool found = checkRange(a);
+        const auto toOne = [&](double size) {
+            found = found && size >= std::numeric_limits<T>::min();
+            return found ? std::ldexp(1, -std::ilogb(size)) : 1;
+        };
+        rows.assign(a.rows, 1);
+        cols.assign(a.cols, 1);
+        if (method == DECOMP_CHOLESKY) {  // both sides alike
+            for (int i = 0; i < a.rows; i++) {
+                const double scale = toOne(a.at<T>(i, i));
+                rows[i] = cols[i] = std::ldexp(1, (std::ilogb(scale) - 1) >> 1);
+            }
+        } else {
+            for (int i = 0; i < a.rows && method == DECOMP_LU; i++) {
+                double size = 0;
+                for (int j = 0; j < a.cols; j++) size = std::max<double>(size, std::abs(a.at<T>(i, j)));
+                rows[i] = toOne(size);
+            }
+            for (int j = 0; j < a.cols; j++) {
+                double size = 0;
+                for (int i = 0; i < a.rows; i++) size = std::max(size, std::abs(a.at<T>(i, j) * rows[i]));
+                cols[j] = toOne(size);
+            }
+        }
+        double least = DBL_MAX, most = 0;
+        for (int i = 0; i < a.cols; i++) {
+            least = std::min(least, rows[i] * cols[i]);
+            most = std::max(most, rows[i] * cols[i]);
+        }
+        return found && most <= least * 0x1p52 && most <= 1. / std::numeric_limits<T>::min();
+    }
+
+    std::vector<double> rows, cols;
+};
+
+template <class T>
+int decomposeScaled(Mat& a, Mat& b, int method, Scales& scales) {
+    const int n = a.cols;
+    if (!scales.find<T>(a, method)) return 0;
+    for (int i = 0; i < a.rows; i++) {
+        const double scale = scales.rows[i];
+        for (int j = 0; j < n; j++) a.at<T>(i, j) = static_cast<T>(a.at<T>(i, j) * scale * scales.cols[j]);
+        for (int j = 0; j < b.cols; j++) b.at<T>(i, j) = static_cast<T>(b.at<T>(i, j) * scale);
+    }
+    const int result = decompose<T>(a, b, method);
+    for (int i = 0; i < n; i++) {
+        const double pivot = std::abs(a.at<T>(i, i)), size = method == DECOMP_CHOLESKY ? pivot * pivot : pivot;
+        if (!(size >= n * smallestPivot<T>)) return 0;
+        for (int j = 0; j < b.cols; j++) b.at<T>(i, j) = static_cast<T>(b.at<T>(i, j) * scales.cols[i]);
+    }
+    return result;
+}
+int decomposeScaled(Mat& a, Mat& b, int method, Scales& scales) {
+    return a.depth() == KX_32F ? decomposeScaled<float>(a, b, method, scales)
+                               : decomposeScaled<double>(a, b, method, scales);
 }
 
 // The smallest over the largest of some values, whatever their signs.
@@ -121,6 +199,21 @@ double factorFor(const Mat& a) {
     return std::ldexp(1, std::clamp(-std::ilogb(size), -most, most));
 }
 
+// Up to rounding, of a matrix that may be the sum of many products.
+template <class T>
+bool isSymmetric(const Mat& m) {
+    constexpr double limit = sizeof(T) == 4 ? 1e-5 : 1e-10;
+    for (int i = 0; i < m.rows; i++)
+        for (int j = 0; j < i; j++) {
+            const double a = m.at<T>(i, j), b = m.at<T>(j, i);
+            if (a == b) continue;
+            const double size = std::abs(a) + std::sqrt(std::abs(double(m.at<T>(i, i)) * m.at<T>(j, j)));
+            if (std::abs(a - b) > limit * size) return false;
+        }
+    return true;
+}
+bool isSymmetric(const Mat& m) { return m.depth() == KX_32F ? isSymmetric<float>(m) : isSymmetric<double>(m); }
+
 }  // namespace
 
 double determinant(InputArray _mat) {
@@ -132,9 +225,19 @@ double determinant(InputArray _mat) {
     if (n <= 3)
         return type == KX_32F ? Small(mat.ptr<float>(), mat.step, n).determinant()
                               : Small(mat.ptr<double>(), mat.step, n).determinant();
-    Mat a = mat.clone(), none;
-    double result = eliminate(a, none);
-    for (int i = 0; i < n && result != 0; i++) result *= type == KX_32F ? a.at<float>(i, i) : a.at<double>(i, i);
+    AutoBuffer<double> room;
+    Mat a = copied(mat, room), none;
+    Scales scales;
+    double result = decompose(a, none, DECOMP_LU);
+    const bool isScaled = result == 0;
+    if (isScaled) {
+        copyRows(mat, a);
+        result = decomposeScaled(a, none, DECOMP_LU, scales);
+    }
+    for (int i = 0; i < n && result != 0; i++) {
+        result *= type == KX_32F ? a.at<float>(i, i) : a.at<double>(i, i);
+        if (isScaled) result /= scales.rows[i] * scales.cols[i];
+    }
     return result;
 }
 
@@ -174,9 +277,15 @@ double invert(InputArray _src, OutputArray _dst, int method) {
         if (!regular) dst = Scalar();
         return regular;
     }
-    Mat a = src.clone(), dst = createOutput(_dst, n, n, type, {});
+    AutoBuffer<double> room, spare;
+    Mat dst = createOutput(_dst, src, type, {&src}), a = copied(src, room);
+    if (overlaps(dst, src)) src = copied(src, spare);
     setIdentity(dst);
-    regular = method == DECOMP_LU ? eliminate(a, dst) != 0 : eliminateDefinite(a, dst);
+    if (decompose(a, dst, method)) return 1;
+    copyRows(src, a);
+    setIdentity(dst);
+    Scales scales;
+    regular = decomposeScaled(a, dst, method, scales);
     if (!regular) dst = Scalar();
     return regular;
 }
@@ -225,6 +334,9 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     const bool normal = is_normal && m != n;
     KX_Require(m >= n, Error::BadArgument, "The function can not solve under-determined linear systems");
     KX_Assert(method != DECOMP_EIG || normal || m == n);
+    // The normal equations of a square system have its own solution, which costs fewer digits.
+    if (is_normal && !normal && (method == DECOMP_CHOLESKY || method == DECOMP_EIG) && !isSymmetric(src))
+        method = method == DECOMP_EIG ? DECOMP_SVD : DECOMP_LU;
 
     Mat x = createOutput(_dst, n, nb, type, {&src, &rhs});
     if (x.empty()) return true;
@@ -244,10 +356,6 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
         return regular;
     }
 
-    const auto copyRows = [](const Mat& from, const Mat& to) {
-        for (int y = 0; y < from.rows; y++)
-            std::memcpy(to.data + y * to.step[0], from.ptr(y), from.cols * from.elemSize());
-    };
     AutoBuffer<double> room;
     const Mat given = rhs;
     Mat a;
@@ -259,8 +367,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     } else if (method == DECOMP_SVD) {
         transpose(src, a);
     } else {
-        a = src.total() <= room.size() ? Mat(m, n, type, room.data()) : Mat(m, n, type);
-        copyRows(src, a);
+        a = copied(src, room);
     }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
         const bool symmetric = normal || method == DECOMP_EIG;
@@ -272,9 +379,13 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     // In place: the first rows of the right-hand side become the solution.
     Mat b = rhs.rows == n ? x : Mat(rhs.rows, nb, type);
     copyRows(rhs, b);
-    regular = method == DECOMP_LU         ? eliminate(a, b) != 0
-              : method == DECOMP_CHOLESKY ? eliminateDefinite(a, b)
-                                          : reflect(a, b);
+    regular = decompose(a, b, method);
+    if (!regular) {
+        normal ? mulTransposed(src, a, true) : copyRows(src, a);
+        copyRows(rhs, b);
+        Scales scales;
+        regular = decomposeScaled(a, b, method, scales);
+    }
     if (!regular)
         x = Scalar();
     else if (b.data != x.data)
