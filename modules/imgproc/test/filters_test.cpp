@@ -113,13 +113,18 @@ TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
     Mat kernel(8, 7, KX_32F), kernels;
     randu(kernel, -0.2, 0.2);
     merge(std::vector<Mat>(3, kernel), kernels);
-    for (double value : {double(NAN), double(INFINITY), -double(INFINITY), 1e20})
+    const std::pair<double, Rect> cases[] = {{NAN, {8, 6, 1, 1}},
+                                             {INFINITY, {8, 6, 1, 1}},
+                                             {-INFINITY, {8, 6, 1, 1}},
+                                             {1e20, {8, 6, 1, 1}},
+                                             {1e25, {8, 2, 17, 19}}};
+    for (const auto& [value, area] : cases)
         for (double unit : {1., 1e-9, 1e9})
             for (const int border : {+BORDER_CONSTANT, +BORDER_REFLECT, BORDER_REFLECT | BORDER_ISOLATED, +BORDER_WRAP})
                 for (const Mat& k : {kernel, kernels}) {
                     Mat whole = image(Size(40, 21), KX_32FC3) * unit, dst;
-                    whole(Rect(8, 6, 1, 1)) = Scalar::all(value * unit);
-                    whole(Rect(30, 17, 2, 1)) = Scalar(INFINITY, value, 1);
+                    whole(area) = Scalar::all(value * unit);
+                    whole(Rect(30, 17, 2, 1)) = Scalar(INFINITY, value * unit, 1);
                     const Rect place(3, 1, 30, 18);
                     filter2D(whole(place), dst, -1, k, Point(-1, -1), 0, border);
                     const Mat_<double> sums = correlation(whole, place, kernel, Point(3, 4), 0, border).reshape(1);

@@ -5,7 +5,6 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <optional>
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
@@ -227,35 +226,35 @@ public:
         if (limit < infinite) large_ = Mat_<double>(plane.size(), 0.);
         for (double* p = first; p < end; p++) {
             if (exponent(*p) < limit) continue;
-            if (std::isfinite(*p)) large_[0][p - first] = *p;
+            if (std::isfinite(*p)) {
+                large_[0][p - first] = *p;
+                largeCount_++;
+            }
             *p = 0;
         }
     }
 
     bool empty() const { return large_.empty() && nan_.empty(); }
 
-    void addTo(Mat_<double> sums, const Mat_<double>& templ) const {
-        for (int y = 0; y < large_.rows; y++) {
-            const double* const values = large_[y];
-            int begin = 0, end = large_.cols;
-            while (begin < end && values[begin] == 0) begin++;
-            while (begin < end && values[end - 1] == 0) end--;
-            if (begin == end) continue;
-            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++)
-                for (int i = 0; i < templ.cols; i++) {
-                    double* const row = sums[y - j] - i;
-                    const double weight = templ(j, i);
-                    forValues(std::max(begin, i), std::min(end, i + sums.cols),
-                              [=](int x) { row[x] += weight * values[x]; });
-                }
-        }
-        if (nan_.empty()) return;
-
+    // Many large values cost less in a transform of their own, and only the sums that see one take part in it.
+    // `correlate` replaces a plane by its sums.
+    template <class F>
+    void addTo(Mat_<double> sums, const Mat_<double>& templ, F correlate) {
         const auto thatSee = [&](const Mat& pixels, const Mat& weights) {
             Mat seen(pixels.size(), KX_8U, Scalar(0));
             if (countNonZero(pixels) && countNonZero(weights)) dilate(pixels, seen, weights, Point(0, 0));
             return seen(Rect(Point(), sums.size()));
         };
+        // To add a short row takes as long as 16 values more.
+        if (largeCount_ * (templ.rows * (templ.cols + 16.)) > 64. * large_.total()) {
+            const Mat seen = thatSee(large_ != 0, templ != 0);
+            correlate(large_);
+            add(sums, large_(Rect(Point(), sums.size())), sums, seen);
+        } else if (largeCount_ > 0) {
+            addOneByOne(sums, templ);
+        }
+        if (nan_.empty()) return;
+
         const Mat positive = templ > 0, negative = templ < 0;
         const Mat high = thatSee(above_, positive) | thatSee(below_, negative),
                   low = thatSee(above_, negative) | thatSee(below_, positive);
@@ -265,9 +264,45 @@ public:
     }
 
 private:
-    Mat_<double> large_;       // in a plane of their own, if there are any
+    void addOneByOne(Mat_<double> sums, const Mat_<double>& templ) const {
+        std::vector<int> places;
+        for (int y = 0; y < large_.rows; y++) {
+            const double* const values = large_[y];
+            places.clear();
+            for (int x = 0; x < large_.cols; x++)
+                if (values[x] != 0) places.push_back(x);
+            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++)
+                for (const int x : places) {
+                    const double value = values[x];
+                    double* const row = sums[y - j] + x;
+                    const double* const weights = templ[j];
+                    forValues(std::max(0, x - sums.cols + 1), std::min(x + 1, templ.cols),
+                              [=](int i) { row[-i] += weights[i] * value; });
+                }
+        }
+    }
+
+    Mat_<double> large_;  // in a plane of their own, if there are any
+    int largeCount_ = 0;
     Mat above_, below_, nan_;  // likewise masks of the values that aren't finite
 };
+
+// Replaces the first rows of a plane, which is zero below them, by the sums of a tile. `weights()` are those of the
+// template.
+template <class T, class F>
+void correlateTile(Correlator<T>& correlator, Mat_<T> plane, int rows, Size tile,
+                   const typename Correlator<T>::Spectrum& spectrum, F weights, bool mayHaveOutliers) {
+    if constexpr (std::is_same_v<T, double>)
+        if (mayHaveOutliers) {
+            Outliers outliers(plane.rowRange(0, rows));
+            correlateTile(correlator, plane, rows, tile, spectrum, weights, false);
+            if (outliers.empty()) return;
+            return outliers.addTo(plane(Rect(Point(), tile)), weights(), [&](const Mat_<double>& large) {
+                correlateTile(correlator, large, rows, tile, spectrum, weights, true);
+            });
+        }
+    correlator.correlate(plane[0], rows, tile.height, spectrum);
+}
 
 // `image` is the whole one and `origin` the place in it on which the first pixel of the template lies first.
 template <class T>
@@ -295,15 +330,13 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
             for (int k = 0; k < image.channels(); k++) {
                 const int templChannel = templ.channels() > 1 ? k : 0;
                 pixels.read(area, k, plane[0], size.width);
-                std::optional<Outliers> outliers;
-                if constexpr (std::is_same_v<T, double>)
-                    if (image.depth() >= KX_32F) outliers.emplace(plane.rowRange(0, area.height));
-                correlator.correlate(plane[0], area.height, tile.height, spectrums[templChannel]);
-                if (outliers && !outliers->empty()) {
-                    Mat_<T> weights(templ.size());
-                    templPixels.read(Rect(Point(), templ.size()), templChannel, weights[0], templ.cols);
-                    outliers->addTo(sums, weights);
-                }
+                const auto weights = [&] {
+                    Mat_<T> values(templ.size());
+                    templPixels.read(Rect(Point(), templ.size()), templChannel, values[0], templ.cols);
+                    return values;
+                };
+                correlateTile(correlator, plane, area.height, tile, spectrums[templChannel], weights,
+                              image.depth() >= KX_32F);
                 if (k == 0 && corr.channels() == 1) {
                     sums.convertTo(result, corr.depth(), 1, delta);
                     continue;
