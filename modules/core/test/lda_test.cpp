@@ -38,6 +38,10 @@ TEST(Lda, SeparatesClasses) {
     EXPECT_EQ(lda.reconstruct(projected).size(), data.size());
     EXPECT_TRUE(same(LDA(Mat(data * 0x1p-40), labels).eigenvectors(), lda.eigenvectors()));
 
+    Mat mixed = data.clone();
+    mixed.col(0) *= 0x1p30;
+    EXPECT_LT(norm(LDA(mixed, labels).eigenvalues() / lda.eigenvalues(), Mat::ones(1, 2, KX_64F), NORM_INF), 1e-9);
+
     std::vector<Mat> list;
     for (int i = 0; i < data.rows; i++) list.push_back(data.row(i).reshape(0, 2));
     LDA first(list, labels, 1);
@@ -52,6 +56,27 @@ TEST(Lda, SeparatesClasses) {
         again.compute(data, all);
         EXPECT_TRUE(same(again.eigenvectors(), lda.eigenvectors()));
     }
+}
+
+// Features that tell nothing new, or all, leave the scatter without an inverse. The classes stay apart as they were.
+TEST(Lda, FeaturesThatDependOrNeverChange) {
+    std::vector<int> labels;
+    const Mat data = samples(labels), other(data.rows, 1, KX_32F, Scalar(0.1));
+    Mat label;
+    Mat(labels).convertTo(label, KX_32F);
+    const Mat cases[] = {other, data.col(0), data.col(0) + data.col(1), label};
+    for (const Mat& extra : cases)
+        for (int count : {6, data.rows}) {
+            Mat all;
+            hconcat(data, extra, all);
+            all = all.rowRange(0, count);
+            LDA lda(all, Mat(labels).rowRange(0, count));
+            const Mat projected = lda.project(all);
+            for (int i = 3; i < count; i++) {
+                const auto distance = [&](int k) { return norm(projected.row(i), projected.row(k)); };
+                EXPECT_LT(4 * distance(i % 3), distance((i + 1) % 3)) << extra.row(0) << " " << count;
+            }
+        }
 }
 
 TEST(Lda, Subspaces) {

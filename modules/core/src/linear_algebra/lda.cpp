@@ -11,8 +11,8 @@
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
-#include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/persistence.hpp"
+#include "kestrix2/core/stat.hpp"
 
 namespace kx {
 
@@ -40,6 +40,34 @@ Mat arranged(const Mat& m, const Mat& order, int wanted) {
     Mat result(m.size(), m.type());
     for (int i = 0; i < m.cols; i++) m.col(order.at<int>(i)).copyTo(result.col(i));
     return result.colRange(0, wanted);
+}
+
+// Brings both scatters to units in which the inverse of the first one and the eigenvectors keep their digits; returns
+// these for each feature, the largest as 1.
+Mat toUnits(Mat& within, Mat& between, const Mat& mean, int samples) {
+    const int D = within.rows;
+    // Those that make a feature's scatter about 1, unless rounding is all that scatters.
+    Mat units(D, 1, KX_64F, 0);
+    for (int i = 0; i < D; i++) {
+        const double size = within.at<double>(i, i) + between.at<double>(i, i);
+        const double rounding = samples * DBL_EPSILON * mean.at<double>(i);
+        if (size > samples * rounding * rounding) units.at<double>(i) = std::ldexp(1, -(std::ilogb(size) >> 1));
+    }
+    double least, most;
+    minMaxLoc(units, &least, &most);
+    const Mat scaled = within.mul(units * units.t()), one = Mat::eye(D, D, KX_64F);
+    Mat rest = scaled - one * 1e-10;
+    if (!Cholesky(rest.ptr<double>(), rest.step, D, nullptr, 0, 0)) {
+        // Features that never change within a class, or follow from others, get a little scatter of their own.
+        within = scaled + one * 1e-7;
+    } else if (most <= least * 0x1p16) {
+        units = Scalar(most);
+        within *= most * most;
+    } else {
+        within = scaled;
+    }
+    between = between.mul(units * units.t());
+    return most > 0 ? Mat(units * (1 / most)) : Mat::ones(D, 1, KX_64F);
 }
 
 void requireShapes(const Mat& W, const Mat& src, int expected, const char* function) {
@@ -109,11 +137,7 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
         mulTransposed(means.row(c), ofClass, true, mean);
         between += ofClass;
     }
-    // The unit of the samples cancels out, but pivots of the inversion must have a certain size.
-    const double size = norm(within, NORM_INF);
-    const double factor = DBL_MIN <= size && size < 1 ? std::ldexp(1, -std::ilogb(size)) : 1;
-    within *= factor;
-    between *= factor;
+    const Mat units = toUnits(within, between, mean, N);
     invert(within, within);
     EigenvalueDecomposition found;
     found.compute(within * between);
@@ -123,6 +147,7 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
     sortIdx(values, order, SORT_BY_ROW | SORT_DESCEND);
     eigenvaluesMat = arranged(values, order, components);
     eigenvectorsMat = arranged(found.eigenvectors(), order, components);
+    for (int i = 0; i < D; i++) eigenvectorsMat.row(i) *= units.at<double>(i);
 }
 
 Mat LDA::project(InputArray src) { return subspaceProject(eigenvectorsMat, noArray(), src); }
