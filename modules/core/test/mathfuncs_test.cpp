@@ -376,6 +376,7 @@ TEST(Polynomials, CubicRoots) {
         {{1e-16, 1e-16, 1, -1}, 1, {1}},
         {{1, 0, -1e16, 1}, 3, {-1e8, 1e8, 0}},
         {{1, 4094, -8191, 4096}, 2, {-4096, 1}},
+        {{1, 17, 63, -81}, 2, {1, -9}},
     };
     for (const auto& c : cases) {
         Mat row(1, static_cast<int>(c.coeffs.size()), KX_64F, const_cast<double*>(c.coeffs.data())), column;
@@ -392,17 +393,40 @@ TEST(Polynomials, CubicRoots) {
     }
 }
 
+// Their coefficients are rounded, so that nothing is quite 0 where two roots are the same.
+TEST(Polynomials, SameRootsOfDecimals) {
+    Mat_<double> roots;
+    EXPECT_EQ(1, solveCubic(Mat_<double>{{0, 1, -2.2, 1.21}}, roots));
+    EXPECT_NEAR(1.1, roots(0), 1e-14);
+    for (double twice : {0.7, 1.3, 4.1, -900.1}) {
+        EXPECT_EQ(2, solveCubic(Mat_<double>{{-0.3 - 2 * twice, (twice + 0.6) * twice, -0.3 * twice * twice}}, roots));
+        EXPECT_NEAR(0.3, roots(0), 1e-12);
+        EXPECT_NEAR(twice, roots(1), 1e-12);
+        EXPECT_EQ(1, solveCubic(Mat_<double>{{-3 * twice, 3 * twice * twice, -twice * twice * twice}}, roots));
+        EXPECT_NEAR(twice, roots(0), 1e-12);
+    }
+}
+
 TEST(Polynomials, AllRoots) {
     const Mat_<double> square{{-1, 0, 1}};
     std::vector<Vec2d> roots;
     EXPECT_EQ(0, solvePoly(square, roots));
     EXPECT_EQ(Vec2d(1, 0), roots[0]);
     EXPECT_EQ(Vec2d(-1, 0), roots[1]);
-    EXPECT_FLOAT_EQ(2.236068f, solvePoly(square, roots, 1));
+    EXPECT_FLOAT_EQ(1.6643317f, solvePoly(square, roots, 1));
     for (double scale : {1e-200, 1e-20, 1e200}) {  // the size of all coefficients doesn't matter
         solvePoly(Mat_<double>{{6, -5, 1}} * scale, roots);
         EXPECT_NEAR(3, roots[0][0], 1e-14);
         EXPECT_NEAR(2, roots[1][0], 1e-14);
+    }
+
+    // The first estimates lie alike to both roots, or two find the same one.
+    for (const Mat_<double>& poly : {Mat_<double>{{-3, -2, 1}}, Mat_<double>{{4, 4, 1, 1}}}) {
+        solvePoly(poly, roots);
+        Vec2d product(1, 0);
+        for (const Vec2d& root : roots)
+            product = {product[0] * root[0] - product[1] * root[1], product[0] * root[1] + product[1] * root[0]};
+        EXPECT_LT(norm(product - Vec2d(roots.size() == 2 ? -3 : -4, 0)), 1e-12);
     }
 
     // (z - 1)(z - 2i)(z + 3), and a leading coefficient that is none.

@@ -18,7 +18,8 @@ int solveQuadratic(double a, double b, double c, double* x) {
         x[0] = -c / b;
         return 1;
     }
-    const double d = std::fma(b, b, c * (a * -4));
+    double d = std::fma(b, b, c * (a * -4));
+    if (std::abs(d) <= 4 * DBL_EPSILON * b * b) d = 0;  // rounding may have made it from 0
     if (d < 0) return 0;
     const double s = std::sqrt(d), q1 = (s - b) * 0.5, q2 = (b + s) * -0.5;
     const double q = std::abs(q1) > std::abs(q2) ? q1 : q2;
@@ -27,20 +28,35 @@ int solveQuadratic(double a, double b, double c, double* x) {
     return d > 0 ? 2 : 1;
 }
 
-// The roots of x^3 + a x^2 + b x + c. The fused steps keep the sign of `d` right where roots (nearly) coincide.
+// The roots of x^3 + a x^2 + b x + c.
 int solveMonicCubic(double a, double b, double c, double* x) {
-    constexpr double pi = 3.141592653589793;
-    const double Q = std::fma(a, a, b * -3) * (1. / 9);
-    const double R = std::fma(c, 27., std::fma(a * (2 * a), a, -9 * a * b)) * (1. / 54);
-    const double Q3 = Q * (Q * Q), d = std::fma(-R, R, Q3);
+    constexpr double pi = 3.141592653589793, eps = 2 * DBL_EPSILON;
+    const int size = std::max({std::ilogb(a), std::ilogb(b) / 2, std::ilogb(c) / 3});
+    if (std::abs(size) > 165 && std::abs(size) < 1100) {  // sixth powers would leave the range of doubles
+        const int n = solveMonicCubic(std::scalbn(a, -size), std::scalbn(b, -2 * size), std::scalbn(c, -3 * size), x);
+        for (int i = 0; i < 3; i++) x[i] = std::scalbn(x[i], size);
+        return n;
+    }
+    const double P = std::fma(a, a, b * -3), U = std::fma(c, 27., std::fma(a * (2 * a), a, -9 * a * b));
+    const double Q = P * (1. / 9), R = U * (1. / 54), Q3 = Q * (Q * Q);
+    // How many there are is told by the sign of `d`. Whole numbers leave it exact; what rounding may have made of 0 is
+    // 0.
+    const double ofP = eps * (a * a + std::abs(3 * b)),
+                 ofU = eps * (std::abs(a) * (2 * a * a + std::abs(9 * b)) + std::abs(27 * c));
+    if (std::abs(P) < ofP && std::abs(U) < ofU) {
+        x[0] = a / -3;
+        return 1;
+    }
+    double d = 4 * P * P * P - U * U;
+    if (std::abs(d) < 12 * P * P * ofP + 2 * std::abs(U) * ofU) d = 0;
     if (d > 0) {
-        const double angle = math::acos(R / std::sqrt(Q3)) * (1. / 3), length = -2 * std::sqrt(Q),
+        const double angle = math::acos(std::clamp(R / std::sqrt(Q3), -1., 1.)) * (1. / 3), length = -2 * std::sqrt(Q),
                      center = a * (-1. / 3);
         for (int i = 0; i < 3; i++) x[i] = std::fma(length, math::cos(angle + i * (2 * pi / 3)), center);
         return 3;
     }
     if (d < 0) {
-        double e = math::pow(std::abs(R) + std::sqrt(-d), 1. / 3);
+        double e = math::pow(std::abs(R) + std::sqrt(std::max(std::fma(R, R, -Q3), 0.)), 1. / 3);
         if (R > 0) e = -e;
         x[0] = std::fma(-a, 1. / 3, e + Q / e);
         return 1;
@@ -92,7 +108,7 @@ int solveRealCubic(const double* a, double* x) {
     double exact[3];
     const int count = solveSpreadCubic(a, exact);
     const auto isNear = [](double v, double w) { return std::abs(v - w) <= 1e-10 * std::abs(w); };
-    if (n != count || !std::equal(x, x + n, exact, isNear)) std::copy_n(exact, 3, x);
+    if (n != count || n == 2 || !std::equal(x, x + n, exact, isNear)) std::copy_n(exact, 3, x);
     return count;
 }
 
@@ -105,6 +121,32 @@ Complexd over(Complexd a, Complexd b) {
     return {std::fma(a.re, b.re, b.im * a.im) * scale, std::fma(b.re, a.im, -(a.re * b.im)) * scale};
 }
 double length(Complexd a) { return std::sqrt(std::fma(a.re, a.re, a.im * a.im)); }
+
+// Every root estimate moves by the polynomial's value there, divided by the product of its distances to the others
+// (Weierstrass); the next one already sees where it went. They begin as the powers of `start`. Returns by how much the
+// last round still moved one.
+double findRoots(const Complexd* c, int n, Complexd* x, Complexd start, int rounds) {
+    Complexd power = 1;
+    for (int i = 0; i < n; i++, power = times(power, start)) x[i] = power;
+    double moved = 0;
+    for (; rounds > 0; rounds--) {
+        moved = 0;
+        for (int i = 0; i < n; i++) {
+            const Complexd p = x[i];
+            Complexd value = c[n], distances = c[n];
+            for (int j = 0; j < n; j++) {
+                const Complexd distance = p - x[j];
+                if (j != i && distance != Complexd()) distances = times(distances, distance);
+                value = times(value, p) + c[n - 1 - j];
+            }
+            const Complexd step = over(value, distances);
+            x[i] = p - step;
+            moved = std::max(moved, length(step));
+        }
+        if (!(moved > 0)) break;
+    }
+    return moved;
+}
 
 }  // namespace
 
@@ -127,8 +169,6 @@ int solveCubic(InputArray _coeffs, OutputArray _roots) {
     return n;
 }
 
-// Every root estimate moves by the polynomial's value there, divided by the product of its distances to the others
-// (Weierstrass); the next one already sees where it went.
 double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
     const Mat coeffs0 = _coeffs.getMat();
     const int ctype = coeffs0.type(), cn = coeffs0.channels();
@@ -159,25 +199,24 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
         for (int i = 0, exponent = std::ilogb(size(n)); i <= n; i++)
             c[i] = {std::scalbn(c[i].re, -exponent), std::scalbn(c[i].im, -exponent)};
     std::fill_n(x, m + 1, Complexd());
-    Complexd start = 1;
-    for (int i = 0; i < n; i++, start = times(start, {1, 1})) x[i] = start;
-
-    double moved = 0;
-    for (int round = maxIters > 0 ? maxIters : 1000; round > 0; round--) {
-        moved = 0;
-        for (int i = 0; i < n; i++) {
-            const Complexd p = x[i];
-            Complexd value = c[n], distances = c[n];
-            for (int j = 0; j < n; j++) {
-                const Complexd distance = p - x[j];
-                if (j != i && distance != Complexd()) distances = times(distances, distance);
-                value = times(value, p) + c[n - 1 - j];
-            }
-            const Complexd step = over(value, distances);
-            x[i] = p - step;
-            moved = std::max(moved, length(step));
+    const int rounds = maxIters > 0 ? maxIters : 1000;
+    double moved = findRoots(c, n, x, {1, 1}, rounds);
+    // Estimates that lie alike to two roots never choose one, and two may find the same one, which changes their sum:
+    // others do better.
+    double largest = 0;
+    for (int i = 0; i < n; i++) largest = std::max(largest, length(x[i]));
+    const auto error = [&](const Complexd* found, double step) {
+        Complexd sum = over(c[n - 1], c[n]);
+        for (int i = 0; i < n; i++) sum = sum + found[i];
+        return std::max(length(sum), step);
+    };
+    if (const double first = n > 1 ? error(x, moved) : 0; !(first <= 1e-3 * std::max(largest, 1e-30))) {
+        AutoBuffer<Complexd, 36> others(n);
+        const double step = findRoots(c, n, others.data(), {0.4, 0.9}, rounds);
+        if (!(error(others.data(), step) >= first)) {
+            moved = step;
+            std::copy_n(others.data(), n, x);
         }
-        if (!(moved > 0)) break;
     }
     if (cn == 1)
         for (int i = 0; i < n; i++)
