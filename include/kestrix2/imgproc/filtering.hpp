@@ -23,7 +23,8 @@ KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray 
                         Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
 
 // The mean over a rectangle. `boxFilter` gives the sum if it isn't to normalise, `sqrBoxFilter` takes the squares of
-// the values; its default depth is 32F, or 64F for 32F and 64F.
+// the values; its default depth is 32F, or 64F for 32F and 64F. Means over an isolated row or column take no others in,
+// whatever the border is.
 KX_API void blur(InputArray src, OutputArray dst, Size ksize, Point anchor = Point(-1, -1),
                  int borderType = BORDER_DEFAULT);
 KX_API void boxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize, Point anchor = Point(-1, -1),

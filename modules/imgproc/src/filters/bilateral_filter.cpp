@@ -233,8 +233,10 @@ private:
         const Row &upper = rows_[0], &lower = rows_[i];
         const int reach = disc_.reach(i), first = i == 0 ? 1 : -reach, count = reach - first + 1;
         float* const weights = weights_.ptr<float>() + margin_;
-        for (int j = first; j <= reach; j++) {  // in whole vectors, also where only the lower row looks back
-            const int begin = j > 0 ? -((j + 7) / 8 * 8) : 0, end = width + std::max(-j, 0);
+        for (int j = first; j <= reach; j++) {
+            // The upper row's columns begin at 0, those that the lower one looks back at begin at -j. In whole vectors.
+            const int upperBegin = toUpper ? 0 : -j, lowerBegin = toLower ? -j : 0;
+            const int begin = std::min(upperBegin, lowerBegin) & ~7, end = width + std::max(upperBegin, lowerBegin);
             differences_.weigh(upper.values + begin, lower.values + begin + j, plane_, end - begin, disc_.weight(i, j),
                                weights + (j - first) * plane_ + begin);
         }
