@@ -19,7 +19,7 @@ int solveQuadratic(double a, double b, double c, double* x) {
         return 1;
     }
     double d = std::fma(b, b, c * (a * -4));
-    if (std::abs(d) <= 4 * DBL_EPSILON * b * b) d = 0;  // rounding may have made it from 0
+    if (std::abs(d) < 4 * DBL_EPSILON * b * b) d = 0;  // rounding may have made it from 0
     if (d < 0) return 0;
     const double s = std::sqrt(d), q1 = (s - b) * 0.5, q2 = (b + s) * -0.5;
     const double q = std::abs(q1) > std::abs(q2) ? q1 : q2;

@@ -164,7 +164,7 @@ int decomposeScaled(Mat& a, Mat& b, int method, Scales& scales) {
     const int result = decompose<T>(a, b, method);
     for (int i = 0; i < n; i++) {
         const double pivot = std::abs(a.at<T>(i, i)), size = method == DECOMP_CHOLESKY ? pivot * pivot : pivot;
-        if (!(size >= n * smallestPivot<T>)) return 0;
+        if (!(size >= n * smallestPivot<T>)) return 0;  // scaled noise is larger, too
         for (int j = 0; j < b.cols; j++) b.at<T>(i, j) = static_cast<T>(b.at<T>(i, j) * scales.cols[i]);
     }
     return result;
