@@ -5,6 +5,7 @@
 #include "imgproc/src/color/luma.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/stat.hpp"
+#include "kestrix2/photo/hal/exposures.hpp"
 #include "photo/src/exposures/pixels.hpp"
 
 namespace kx {
