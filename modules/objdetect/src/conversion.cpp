@@ -3,6 +3,7 @@
 
 #include "kestrix2/core/persistence.hpp"
 #include "kestrix2/objdetect/cascade.hpp"
+#include "objdetect/src/description.hpp"
 
 namespace kx {
 
@@ -156,7 +157,7 @@ bool CascadeClassifier::convert(const String& oldCascade, const String& newCasca
     if (oldCascade == newCascade) return false;
     FileStorage old, converted;
     Conversion conversion;
-    if (!old.open(oldCascade, FileStorage::READ) || !conversion.read(old.getFirstTopLevelNode())) return false;
+    if (!openToRead(old, oldCascade) || !conversion.read(old.getFirstTopLevelNode())) return false;
     if (!converted.open(newCascade, FileStorage::WRITE)) return false;
     conversion.write(converted);
     return true;

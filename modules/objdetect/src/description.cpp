@@ -27,6 +27,14 @@ bool hasEnd(const CascadeDescription::Node* nodes, int count) {
 
 }  // namespace
 
+bool openToRead(FileStorage& fs, const std::string& filename) {
+    try {
+        return fs.open(filename, FileStorage::READ);
+    } catch (const Exception&) {
+        return false;
+    }
+}
+
 bool CascadeDescription::read(const FileNode& root) {
     if (root.empty() || root["stageType"].string() != "BOOST") return false;
     const std::string feature = root["featureType"];

@@ -7,6 +7,9 @@
 
 namespace kx {
 
+// Opens a file that may hold a cascade. False if it is missing or no storage.
+bool openToRead(FileStorage& fs, const std::string& filename);
+
 struct CascadeDescription {
     // False if anything is missing or wrong; nothing can lead out of the tables or the window then.
     bool read(const FileNode& root);

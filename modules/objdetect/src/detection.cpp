@@ -41,7 +41,7 @@ public:
     bool load(const std::string& filename) override {
         cascade = CascadeDescription();
         FileStorage fs;
-        return fs.open(filename, FileStorage::READ) && decode(fs.getFirstTopLevelNode());
+        return openToRead(fs, filename) && decode(fs.getFirstTopLevelNode());
     }
     void read(const FileNode& node) override { decode(node); }
 

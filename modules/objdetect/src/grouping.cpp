@@ -2,8 +2,10 @@
 #include "kestrix2/objdetect/grouping.hpp"
 
 #include <algorithm>
+#include <array>
 #include <cfloat>
 #include <cmath>
+#include <limits>
 
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/error.hpp"
@@ -12,6 +14,61 @@
 namespace kx {
 
 namespace {
+
+// Points in N dimensions. Each node of a tree parts them along one axis, its successors along the next one, so that
+// those within a box are found without a look at all others.
+template <size_t N>
+class Points {
+public:
+    using Point = std::array<double, N>;
+
+    explicit Points(const std::vector<Point>& points) {
+        nodes_.reserve(points.size());
+        for (const Point& at : points) nodes_.push_back({at, static_cast<int>(nodes_.size()), 0});
+        sort(0, nodes_.size(), 0);
+    }
+
+    // Calls take(index) for each point between two corners. Those for which it is true are gone.
+    template <class F>
+    void takeWithin(const Point& low, const Point& high, F take) {
+        takeWithin(low, high, take, 0, nodes_.size(), 0);
+    }
+
+private:
+    struct Node {
+        Point at;
+        int index;  // -1 once it is gone
+        int left;   // how many points this one and its successors still are
+    };
+
+    void sort(size_t begin, size_t end, size_t axis) {
+        if (begin == end) return;
+        const size_t middle = begin + (end - begin) / 2;
+        std::nth_element(nodes_.begin() + begin, nodes_.begin() + middle, nodes_.begin() + end,
+                         [axis](const Node& a, const Node& b) { return a.at[axis] < b.at[axis]; });
+        nodes_[middle].left = static_cast<int>(end - begin);
+        sort(begin, middle, (axis + 1) % N);
+        sort(middle + 1, end, (axis + 1) % N);
+    }
+
+    // Returns how many were taken.
+    template <class F>
+    int takeWithin(const Point& low, const Point& high, F& take, size_t begin, size_t end, size_t axis) {
+        const size_t middle = begin + (end - begin) / 2;
+        if (begin == end || nodes_[middle].left == 0) return 0;
+        Node& node = nodes_[middle];
+        bool isWithin = node.index >= 0;
+        for (size_t i = 0; i < N; i++) isWithin = isWithin && low[i] <= node.at[i] && node.at[i] <= high[i];
+        int taken = isWithin && take(node.index);
+        if (taken) node.index = -1;
+        if (low[axis] <= node.at[axis]) taken += takeWithin(low, high, take, begin, middle, (axis + 1) % N);
+        if (node.at[axis] <= high[axis]) taken += takeWithin(low, high, take, middle + 1, end, (axis + 1) % N);
+        node.left -= taken;
+        return taken;
+    }
+
+    std::vector<Node> nodes_;
+};
 
 bool similar(const Rect& a, const Rect& b, double eps) {
     const double delta = eps * (double(std::min(a.width, b.width)) + std::min(a.height, b.height)) * 0.5;
@@ -22,30 +79,36 @@ bool similar(const Rect& a, const Rect& b, double eps) {
 
 // The class of each rectangle, in the order in which they appear. Chains of similar ones belong together.
 std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
-    const int n = static_cast<int>(rects.size());
-    std::vector<int> parent(n), labels(n, -1);
-    for (int i = 0; i < n; i++) parent[i] = i;
-    const auto root = [&parent](int i) {
-        while (parent[i] != i) i = parent[i] = parent[parent[i]];
-        return i;
+    const auto sides = [](const Rect& r, double shift) {
+        return Points<4>::Point{r.x + shift, r.y + shift, double(r.x) + r.width + shift,
+                                double(r.y) + r.height + shift};
     };
-    // From left to right, so that only those are compared that begin close enough.
-    std::vector<int> order = parent;
-    std::sort(order.begin(), order.end(), [&](int i, int j) { return rects[i].x < rects[j].x; });
-    for (auto i = order.begin(); i != order.end(); ++i) {
-        const Rect& r = rects[*i];
-        const double reach = eps * (double(r.width) + r.height) * 0.5;  // no tolerance between two is larger
-        for (auto j = i + 1; j != order.end() && double(rects[*j].x) - r.x <= reach; ++j)
-            if (similar(r, rects[*j], eps)) parent[root(*i)] = root(*j);
-    }
+    std::vector<Points<4>::Point> points;
+    for (const Rect& r : rects) points.push_back(sides(r, 0));
+    Points<4> others(points);
+
+    std::vector<int> labels(rects.size(), -1);
+    std::vector<size_t> chain;
     int count = 0;
-    for (int i = 0; i < n; i++) {
-        int& label = labels[root(i)];
-        if (label < 0) label = count++;
+    for (size_t i = 0; i < rects.size(); i++) {
+        if (labels[i] >= 0) continue;
+        labels[i] = count;
+        chain.push_back(i);
+        while (!chain.empty()) {
+            const Rect& r = rects[chain.back()];
+            chain.pop_back();
+            const double reach = eps * (double(r.width) + r.height) * 0.5;  // no tolerance between two is larger
+            others.takeWithin(sides(r, -reach), sides(r, reach), [&](size_t j) {
+                if (labels[j] >= 0) return true;
+                if (!similar(r, rects[j], eps)) return false;
+                labels[j] = count;
+                chain.push_back(j);
+                return true;
+            });
+        }
+        count++;
     }
-    std::vector<int> result(n);
-    for (int i = 0; i < n; i++) result[i] = labels[root(i)];
-    return result;
+    return labels;
 }
 
 struct Group {
@@ -56,11 +119,32 @@ struct Group {
     Rect mean;
 };
 
-bool lies(const Group& inner, const Group& outer, double eps) {
-    const Rect &a = inner.mean, &b = outer.mean;
-    const int64 dx = saturate_cast<int>(b.width * eps), dy = saturate_cast<int>(b.height * eps);
-    return a.x >= b.x - dx && a.y >= b.y - dy && int64(a.x) + a.width <= b.x + dx + b.width &&
-           int64(a.y) + a.height <= b.y + dy + b.height && (outer.count > std::max(3, inner.count) || inner.count < 3);
+// Drops the groups that lie within a larger one.
+std::vector<Group> withoutCovered(const std::vector<Group>& groups, double eps) {
+    using Point = Points<5>::Point;
+    constexpr double far = std::numeric_limits<double>::infinity();
+    std::vector<Point> points;
+    for (const Group& g : groups) {
+        const Rect& r = g.mean;
+        points.push_back({double(r.x), double(r.y), double(r.x) + r.width, double(r.y) + r.height, double(g.count)});
+    }
+    Points<5> others(points);
+    std::vector<bool> isCovered(groups.size());
+    for (size_t i = 0; i < groups.size(); i++) {
+        const Rect& r = groups[i].mean;
+        const double dx = saturate_cast<int>(r.width * eps), dy = saturate_cast<int>(r.height * eps);
+        const int count = groups[i].count > 3 ? groups[i].count - 1 : 2;  // pairs lie within any other group
+        others.takeWithin({r.x - dx, r.y - dy, -far, -far, 0},
+                          {far, far, r.x + dx + r.width, r.y + dy + r.height, double(count)}, [&](size_t j) {
+                              if (j == i) return false;
+                              isCovered[j] = true;
+                              return true;
+                          });
+    }
+    std::vector<Group> result;
+    for (size_t i = 0; i < groups.size(); i++)
+        if (!isCovered[i]) result.push_back(groups[i]);
+    return result;
 }
 
 }  // namespace
@@ -98,15 +182,13 @@ void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, double eps
         g.mean = Rect(mean(g.x), mean(g.y), mean(g.width), mean(g.height));
     }
 
+    std::erase_if(groups, [=](const Group& g) { return g.count <= groupThreshold; });
+    groups = withoutCovered(groups, eps);
+
     rectList.clear();
     if (weights) weights->clear();
     if (levelWeights) levelWeights->clear();
     for (const Group& g : groups) {
-        if (g.count <= groupThreshold) continue;
-        const bool covered = std::any_of(groups.begin(), groups.end(), [&](const Group& other) {
-            return &other != &g && other.count > groupThreshold && lies(g, other, eps);
-        });
-        if (covered) continue;
         rectList.push_back(g.mean);
         if (weights) weights->push_back(byLevel ? g.level : g.count);
         if (levelWeights) levelWeights->push_back(g.weight);

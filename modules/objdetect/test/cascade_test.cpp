@@ -195,15 +195,19 @@ TEST(Cascade, older_layout) {
     EXPECT_TRUE(nothing.in["cascade"].empty());
 
     // What can't be converted leaves the target alone.
-    const std::string target = testing::TempDir() + "kx_cascade_target.yml", source = target + ".old.yml";
+    const std::string target = testing::TempDir() + "kx_cascade_target.yml", source = target + ".old.yml",
+                      text = target + ".txt";
     std::ofstream(target) << "keep";
     std::ofstream(source) << "%YAML:1.0\n---\n";
-    for (const std::string& from : {source, target, target + ".missing.yml"}) {
+    std::ofstream(text) << "no storage";
+    for (const std::string& from : {source, text, target, target + ".missing.yml"}) {
+        EXPECT_FALSE(classifier.load(from));
         EXPECT_FALSE(CascadeClassifier::convert(from, target));
-        std::string text;
-        std::ifstream(target) >> text;
-        EXPECT_EQ(text, "keep");
+        std::string kept;
+        std::ifstream(target) >> kept;
+        EXPECT_EQ(kept, "keep");
     }
     std::remove(target.c_str());
     std::remove(source.c_str());
+    std::remove(text.c_str());
 }

@@ -48,6 +48,62 @@ TEST(Grouping, similar_rectangles_become_one) {
     }
 }
 
+// Sizes of all kinds, near each other and within each other, against a look at every pair.
+TEST(Grouping, many_rectangles) {
+    RNG random(4);
+    for (const int span : {60, 200, 800}) {
+        std::vector<Rect> rects, expected;
+        for (int i = 0; i < 500; i++) {
+            const int size = 10 << random.uniform(0, 4);
+            rects.push_back({random.uniform(0, span), random.uniform(0, span), size, size + random.uniform(0, 9)});
+        }
+        const int n = static_cast<int>(rects.size());
+        std::vector<int> first(n), counts, all(n);  // of each one's group
+        for (int i = 0; i < n; i++) first[i] = i;
+        for (int i = 0; i < n; i++)
+            for (int j = 0; j < i; j++) {
+                const Rect &a = rects[i], &b = rects[j];
+                const double delta = 0.1 * (std::min(a.width, b.width) + std::min(a.height, b.height));
+                const Point from = a.tl() - b.tl(), to = a.br() - b.br();
+                if (std::max({std::abs(from.x), std::abs(from.y), std::abs(to.x), std::abs(to.y)}) > delta) continue;
+                const int kept = std::min(first[i], first[j]), gone = std::max(first[i], first[j]);
+                std::replace(first.begin(), first.end(), gone, kept);
+            }
+        std::vector<Rect> means(n);
+        for (int i = 0; i < n; i++) {
+            float sum[4] = {};
+            for (int j = 0; j < n; j++) {
+                if (first[j] != i) continue;
+                all[i]++;
+                for (int k = 0; k < 4; k++) sum[k] += (&rects[j].x)[k];
+            }
+            for (int k = 0; k < 4; k++) (&means[i].x)[k] = kxRound(sum[k] * (1.f / all[i]));
+        }
+        for (int i = 0; i < n; i++) {
+            const auto covers = [&](int j) {
+                const Rect &a = means[i], &b = means[j];
+                const int dx = kxRound(b.width * 0.2), dy = kxRound(b.height * 0.2);
+                return j != i && all[j] > 1 && (all[i] < 3 || all[j] > std::max(3, all[i])) && a.x >= b.x - dx &&
+                       a.y >= b.y - dy && a.br().x <= b.br().x + dx && a.br().y <= b.br().y + dy;
+            };
+            bool isCovered = all[i] < 2;
+            for (int j = 0; j < n; j++) isCovered = isCovered || covers(j);
+            if (isCovered) continue;
+            expected.push_back(means[i]);
+            counts.push_back(all[i]);
+        }
+        std::vector<int> weights;
+        groupRectangles(rects, weights, 1);
+        EXPECT_EQ(rects, expected) << span;
+        EXPECT_EQ(weights, counts) << span;
+        EXPECT_GT(counts.size(), 1u);
+    }
+
+    std::vector<Rect> rects(200000, Rect(1, 2, 30, 40));  // a minute, if each one is compared with all others
+    groupRectangles(rects, 3);
+    EXPECT_EQ(rects, (std::vector<Rect>{{1, 2, 30, 40}}));
+}
+
 TEST(Grouping, levels) {
     std::vector<Rect> rects = times(3, {0, 0, 9, 9});
     std::vector<int> levels{1, 3, 3};
