@@ -85,7 +85,7 @@ private:
     }
     // A pixel at the border that would borrow a missing value keeps to its own.
     float at(int y, int x, int c) {
-        const bool mayRead = !missing(y + 1, x + 1) || (std::is_integral_v<T> && own.i > 0 && own.j > 0);
+        const bool mayRead = !missing(y + 1, x + 1);
         return image.ptr<T>(mayRead ? y : own.i)[(mayRead ? x : own.j) * image.channels() + c];
     }
     static float choose(bool before, bool after, float both, float fromHere, float toHere) {
@@ -113,7 +113,7 @@ private:
             sum += w;
         });
         value /= sum;
-        if (std::is_integral_v<T>) value = value + (jx + jy) / (std::sqrt(jx * jx + jy * jy) + 1e-20f) + 0.5f;
+        if (std::is_integral_v<T>) value += (jx + jy) / (std::sqrt(jx * jx + jy * jy) + 1e-20f);
         image.ptr<T>(i - 1)[(j - 1) * image.channels() + c] = saturate_cast<T>(value);
     }
 
@@ -203,7 +203,7 @@ TEST(Inpainting, LeavesNoTrace) {
             inpaint(numbers, mask, numbers, 3, method);
             inpaint(bytes, mask, mask, 1e10, method);
             EXPECT_TRUE(checkRange(numbers, true, nullptr, 0.299999, 0.300001)) << c.hole << " by " << method;
-            EXPECT_LE(norm(mask, Mat(c.size, KX_8U, Scalar(100)), NORM_INF), 3) << c.hole << " by " << method;
+            EXPECT_TRUE(same(mask, Mat(c.size, KX_8U, Scalar(100)))) << c.hole << " by " << method;
         }
 }
 

@@ -167,8 +167,7 @@ private:
         std::vector<float> weights;
     };
 
-    // Pixels of the first and the last row and column borrow from those beside them, unless these are missing. Only
-    // integers (there is no NaN among them) are read all the same in the last row, where they give no more than weight.
+    // Pixels of the first and the last row and column borrow from those beside them, unless these are missing.
     void renew(int y, int x) {
         constexpr bool lines = method == INPAINT_NS;
         const int top = std::max(y, 1), left = std::max(x, 1);
@@ -183,7 +182,7 @@ private:
         };
         for (int c = 0; c < cn; c++) {
             const auto at = [&](int i, int j) {
-                const bool isReadable = (std::is_integral_v<T> && y > 0 && x > 0) || state_[planes_.at(i, j)] == known;
+                const bool isReadable = state_[planes_.at(i, j)] == known;
                 return static_cast<float>(image_.ptr<T>(isReadable ? i : y)[(isReadable ? j : x) * cn + c]);
             };
             const float value = at(top, left), lower = at(bottom, left);
@@ -250,7 +249,7 @@ private:
             float v = value[c] / total;
             if (std::is_integral_v<T>) {  // a step of about 1, whatever the slope: too much for values of any unit
                 const float length = std::sqrt(across[c] * across[c] + down[c] * down[c]) + 1e-20f;
-                v = v + (across[c] + down[c]) / length + 0.5f;
+                v += (across[c] + down[c]) / length;
             }
             pixel[c] = saturate_cast<T>(v);
         }
