@@ -190,14 +190,14 @@ TEST(Exposures, Fusion) {
         Mat total = Mat::zeros(images[0].size(), KX_32F), up;
         for (const Mat& image : images) {
             Mat v, gray, weight;
-            image.convertTo(v, KX_32F, 1 / 255.);
-            cn == 3 ? cvtColor(v, gray, COLOR_RGB_TO_GRAY) : v.copyTo(gray);
+            image.convertTo(v, KX_64F, 1 / 255.);
+            transform(v, gray, cn == 3 ? Mat_<double>({{0.299, 0.587, 0.114}}) : Mat_<double>::ones(1, 1));
             copyMakeBorder(gray, gray, 1, 1, 1, 1, BORDER_REFLECT_101);
             weight.create(v.size(), KX_32F);
             for (int y = 0; y < v.rows; y++)
                 for (int x = 0; x < v.cols; x++) {
-                    const float* const p = v.ptr<float>(y) + x * cn;
-                    const auto g = [&](int dy, int dx) { return double(gray.at<float>(y + 1 + dy, x + 1 + dx)); };
+                    const double* const p = v.ptr<double>(y) + x * cn;
+                    const auto g = [&](int dy, int dx) { return gray.at<double>(y + 1 + dy, x + 1 + dx); };
                     const double contrast = std::abs(g(-1, 0) + g(1, 0) + g(0, -1) + g(0, 1) - 4 * g(0, 0));
                     double mean = 0, deviation = 0, good = 1;
                     for (int c = 0; c < cn; c++) mean += p[c] / cn;
@@ -243,6 +243,20 @@ TEST(Exposures, Fusion) {
         createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
         const Mat expected = fuse(images, c.contrast, c.saturation, c.exposure, c.top);
         EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
+    }
+    // Gray slopes have no color, tinted ones no contrast, and rounding passes for neither.
+    for (int tint : {0, 20}) {
+        std::vector<Mat> images;
+        for (int i = 0; i < 3; i++) {
+            images.emplace_back(67, 130, KX_8UC3);
+            for (int y = 0; y < 67; y++)
+                for (int x = 0; x < 130; x++)
+                    for (int c = 0; c < 3; c++)
+                        images[i].ptr(y)[3 * x + c] = saturate_cast<uchar>(30 * i + tint * c + (i == 1 ? x : y));
+        }
+        Mat dst;
+        createMergeMertens()->process(images, dst);
+        EXPECT_LT(norm(dst, fuse(images, 1, 1, 1, 6), NORM_INF), 2e-5) << tint;
     }
 }
 

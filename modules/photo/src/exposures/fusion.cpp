@@ -57,7 +57,7 @@ void measure(const Planes& planes, int y, float scale, float* __restrict gray, f
     const T *const second = planes[1].ptr<T>(y), *const third = planes[2].ptr<T>(y);
     for (int x = 0; x < n; x++) {
         const float a = first[x] * scale, b = second[x] * scale, c = third[x] * scale;
-        const float mean = (a + b + c) / 3;  // gray has no saturation at all
+        const float mean = a + ((b - a) + (c - a)) / 3;  // of gray exactly a: it has no saturation at all
         gray[x] = luma.red * a + luma.green * b + luma.blue * c;
         saturation[x] = std::sqrt(square(a - mean) + square(b - mean) + square(c - mean));
         distance[x] = -(square(a - 0.5f) + square(b - 0.5f) + square(c - 0.5f));
@@ -82,7 +82,10 @@ public:
         if (y + 1 < rows_) read(y + 1);
         const float *const above = gray(y > 0 ? y - 1 : std::min(1, rows_ - 1)), *const g = gray(y);
         const float *const below = gray(y + 1 < rows_ ? y + 1 : std::max(rows_ - 2, 0)), *const q = quality(y);
-        for (int x = 0; x < width_; x++) dst[x] = std::abs((above[x] + below[x]) + (g[x - 1] + g[x + 1]) - 4 * g[x]);
+        for (int x = 0; x < width_; x++) {
+            const float contrast = std::abs((above[x] + below[x]) + (g[x - 1] + g[x + 1]) - 4 * g[x]);
+            dst[x] = contrast < 2e-6f * g[x] ? 0 : contrast;  // rounding is none, but would outweigh the 1e-12 below
+        }
         raise(dst, width_, powers_.contrast);
         for (int x = 0; x < width_; x++) dst[x] = dst[x] * q[x] + 1e-12f;  // never 0
     }
