@@ -1,3 +1,5 @@
+#include <cfloat>
+
 #include "imgproc/src/geometry/interpolation.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 #include "operations.hpp"
@@ -131,6 +133,32 @@ TEST(Remap, TransparentBorder) {
                 EXPECT_EQ(dst.at<uchar>(i), kept || c.expected[i] == 7 ? c.expected[i] : 0)
                     << c.interpolation << ", pixel " << i;
         }
+}
+
+// A pixel that is moved by whole pixels doesn't depend on its neighbours, whatever they or the border are.
+TEST(Remap, WholePixels) {
+    Mat_<float> src(20, 100);
+    for (int i = 0; i < 2000; i++) src(i / 100, i % 100) = i % 7 ? i - 900.3f : i % 2 ? NAN : INFINITY;
+    const Mat m = Mat_<double>{{1, 0, 3}, {0, 1, -2}, {0, 0, 1}};
+    for (int interpolation : interpolations)
+        for (int borderType : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_TRANSPARENT})
+            for (float border : {NAN, -FLT_MAX, 5.f}) {
+                SCOPED_TRACE(testing::Message() << interpolation << ", " << borderType << ", " << border);
+                const bool isTransparent = borderType == BORDER_TRANSPARENT, isLinear = interpolation == INTER_LINEAR;
+                const int missing = isTransparent && isLinear;  // they have no neighbours
+                Mat expected(src.size(), KX_32F, Scalar(border)), affine = expected.clone(),
+                                                                  perspective = affine.clone();
+                if (borderType == BORDER_REPLICATE) {
+                    copyMakeBorder(src, expected, 0, 2, 3, 0, borderType);
+                    expected = expected(Rect(0, 2, 100, 20));
+                } else {
+                    src(Rect(0, 2, 97, 18 - missing)).copyTo(expected(Rect(3, 0, 97, 18 - missing)));
+                }
+                warpAffine(src, affine, m.rowRange(0, 2), Size(), interpolation, borderType, Scalar(border));
+                warpPerspective(src, perspective, m, Size(), interpolation, borderType, Scalar(border));
+                EXPECT_TRUE(same(affine, expected));
+                EXPECT_TRUE(same(perspective, expected));
+            }
 }
 
 // One map in all forms gives one result.

@@ -158,6 +158,33 @@ TEST(Resize, KnownPixels) {
     EXPECT_TRUE(same(resized(Mat(3000, 3000, KX_8U, Scalar(255)), Size(1, 1), INTER_AREA), Mat_<uchar>{{255}}));
 }
 
+// Neither many pixels nor far ones cost digits.
+TEST(Resize, LargeImages) {
+    for (int depth : {KX_16U, KX_32F}) {
+        const double value = depth == KX_32F ? 0.7 : 50001;
+        const Mat src(1000, 2600, depth, Scalar(value));
+        Mat mean;
+        resize(src, mean, Size(1, 1), 0, 0, INTER_AREA);
+        EXPECT_LT(norm(mean, Mat(1, 1, depth, Scalar(value)), NORM_INF), 1e-6);
+        resize(src, mean, Size(), 0.001, 0.001, INTER_AREA);  // the last of three blocks is smaller
+        EXPECT_EQ(mean.cols, 3);
+        EXPECT_LT(norm(mean, Mat(1, 3, depth, Scalar(value)), NORM_INF), 1e-6);
+    }
+    Mat_<float> ramp(1, 1000000), dst;
+    for (int x = 0; x < ramp.cols; x++) ramp(x) = static_cast<float>(x % 1000);
+    for (int interpolation : {INTER_LINEAR, INTER_CUBIC, INTER_LANCZOS4})
+        for (const Mat& src : {Mat(ramp), ramp.reshape(1, ramp.cols)}) {
+            const bool isRow = src.rows == 1;
+            resize(src, dst, isRow ? Size(900000, 1) : Size(1, 900000), 0, 0, interpolation);
+            for (int i = 29000; i < 900000; i += 1111) {
+                const double place = std::fmod((i + 0.5) / 0.9 - 0.5, 1000);
+                if (place > 4 && place < 994) {
+                    ASSERT_NEAR(isRow ? dst(0, i) : dst(i, 0), place, 0.05) << i << ", " << interpolation;
+                }
+            }
+        }
+}
+
 TEST(Resize, Sizes) {
     Mat m(3, 5, KX_8U, Scalar(7));
     resize(m, m, Size(), 0.5, 0.5);  // 2.5 and 1.5

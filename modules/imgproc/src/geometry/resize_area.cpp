@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <utility>
 
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
@@ -30,6 +31,12 @@ struct Block {
     float scale() const { return 1 / static_cast<float>(area()); }
 };
 
+// A float that is the sum of many values has too few digits to take up another one.
+template <class T>
+bool isTooLargeForFloat(const Block& block) {
+    return std::is_same_v<Total<T>, float> && block.area() > 4096;
+}
+
 // Adds the values of a block in groups of four.
 template <class T>
 T blockMean(const T* src, size_t step, const Block& block) {
@@ -44,19 +51,23 @@ T blockMean(const T* src, size_t step, const Block& block) {
         return v;
     };
     Total<T> sum = 0;
+    double earlier = 0;
+    const bool isLarge = isTooLargeForFloat<T>(block);
     int64 left = block.area();
     for (; left >= 4; left -= 4) {
+        if (isLarge && left / 4 % 64 == 0) earlier += std::exchange(sum, 0);  // as long as sums of integers are exact
         Group group = next();
         for (int i = 1; i < 4; i++) group += next();
         sum += static_cast<Total<T>>(group);
     }
     for (; left > 0; left--) sum += static_cast<Total<T>>(next());
-    return saturate_cast<T>(static_cast<Mean<T>>(sum) * block.scale());
+    return saturate_cast<T>(static_cast<Mean<T>>(earlier + sum) * block.scale());
 }
 
 // What of a block lies inside the source.
 template <class T>
 T partialMean(const T* src, size_t step, const Block& block) {
+    if (isTooLargeForFloat<T>(block)) return blockMean(src, step, block);
     Total<T> sum = 0;
     for (int y = 0; y < block.height; y++)
         for (int x = 0; x < block.width; x++) sum += src[y * step + x * block.cn];

@@ -56,7 +56,12 @@ private:
             const float x = static_cast<float>(std::fma(-(pixel + 1.), factor, i + 1.));
             return x <= 0 ? 0 : x - std::floor(x);
         }
-        const float x = static_cast<float>(std::fma(i + 0.5, step, -0.5)), whole = std::floor(x);
+        const double exact = std::fma(i + 0.5, step, -0.5);
+        if (exact >= 32768) {  // where floats have too few digits for both parts
+            pixel = kxTrunc(exact);
+            return static_cast<float>(exact - pixel);
+        }
+        const float x = static_cast<float>(exact), whole = std::floor(x);
         pixel = kxTrunc(whole);
         return x - whole;
     }

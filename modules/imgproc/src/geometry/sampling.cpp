@@ -36,7 +36,7 @@ void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar*
     // Copies, as writing a pixel might change the sampler for all that the compiler knows.
     const uchar* const data = s.data;
     const size_t step = s.step, esz = Size ? Size : s.elemSize;
-    const unsigned width = s.width, height = s.height;
+    const unsigned width = s.copiedWidth, height = s.copiedHeight;
     const int borderType = s.borderType;
     for (int begin = 0, end; begin < n; begin = end) {
         end = std::min(begin + 64, n);
@@ -205,12 +205,18 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
       channels(src.channels()),
       borderType(borderType_),
       takesFractions(interpolation != INTER_NEAREST) {
-    general = takesFractions ? interpolator(interpolation, src.depth())
-                             : withElementSize(elemSize, [](auto size) { return nearest<size>; });
+    copy = withElementSize(elemSize, [](auto size) { return nearest<size>; });
+    general = takesFractions ? interpolator(interpolation, src.depth()) : copy;
     const SampleFunc fast = !takesFractions        ? nullptr
                             : src.depth() == KX_8U ? byteSampler(*this, interpolation)
                                                    : floatSampler(*this, src.depth(), interpolation);
     kernel = fast ? fast : general;
+    const bool isLinear = takesFractions && general == interpolator(INTER_LINEAR, src.depth());
+    if (isLinear && fast && src.type() == KX_8UC1) copy = kernel;  // the same bytes, a little faster
+    // Linear interpolation leaves out what has no right or lower neighbour, even if that doesn't count.
+    const bool needsNeighbours = isLinear && borderType == BORDER_TRANSPARENT;
+    copiedWidth = width - needsNeighbours;
+    copiedHeight = height - needsNeighbours;
     // Wide neighbourhoods are summed as differences from it, whatever the border.
     scalarToRawData(borderType == BORDER_CONSTANT ? borderValue : Scalar(), border, KX_MAKETYPE(src.depth(), 4),
                     channels);

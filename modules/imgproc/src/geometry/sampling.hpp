@@ -23,9 +23,10 @@ class Sampler {
 public:
     Sampler(const Mat& src, int interpolation, int borderType, const Scalar& borderValue);
 
-    // Writes n pixels. Those that a transparent border leaves out stay as they are.
+    // Writes n pixels. Those that a transparent border leaves out stay as they are. Where all places are whole pixels,
+    // these are copied: NaN and infinity would reach their neighbours even with a weight of 0.
     void operator()(const Place* places, const ushort* fractions, int n, uchar* dst) const {
-        kernel(*this, places, fractions, n, dst);
+        (takesFractions && areWhole(fractions, n) ? copy : kernel)(*this, places, fractions, n, dst);
     }
 
     const uchar* at(int x, int y) const { return data + y * step + x * elemSize; }
@@ -36,7 +37,17 @@ public:
     int borderType;
     bool takesFractions;                                       // else the places are those of the nearest pixels
     SampleFunc kernel, general;                                // the latter takes any place in any image
+    SampleFunc copy;                                           // takes whole pixels
+    int copiedWidth, copiedHeight;                             // from this part of the image
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
+
+private:
+    static bool areWhole(const ushort* fractions, int n) {
+        ushort any = fractions[0] | fractions[n - 1];
+        if (any) return false;  // as nearly always
+        for (int i = 0; i < n; i++) any |= fractions[i];
+        return any == 0;
+    }
 };
 
 // The kernels that interpolate between bytes of this image in vectors, or between other numbers, if there are any.
