@@ -58,6 +58,14 @@ TEST(Lda, SeparatesClasses) {
     }
 }
 
+// However far apart the classes are, their own scatter tells the direction.
+TEST(Lda, FarClasses) {
+    Mat_<double> data{{1, 0}, {-1, 0}, {0, 2}, {0, -2}};
+    vconcat(data, data + Scalar(1e6), data);
+    const Mat direction = LDA(data, std::vector<int>{0, 0, 0, 0, 1, 1, 1, 1}).eigenvectors();
+    EXPECT_NEAR(direction.at<double>(0) / direction.at<double>(1), 4, 1e-6);
+}
+
 // Features that tell nothing new, or all, leave the scatter without an inverse. The classes stay apart as they were.
 TEST(Lda, FeaturesThatDependOrNeverChange) {
     std::vector<int> labels;

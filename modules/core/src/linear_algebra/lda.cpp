@@ -46,18 +46,25 @@ Mat arranged(const Mat& m, const Mat& order, int wanted) {
 // these for each feature, the largest as 1.
 Mat toUnits(Mat& within, Mat& between, const Mat& mean, int samples) {
     const int D = within.rows;
-    // Those that make a feature's scatter about 1, unless rounding is all that scatters.
-    Mat units(D, 1, KX_64F, 0);
-    for (int i = 0; i < D; i++) {
-        const double size = within.at<double>(i, i) + between.at<double>(i, i);
-        const double rounding = samples * DBL_EPSILON * mean.at<double>(i);
-        if (size > samples * rounding * rounding) units.at<double>(i) = std::ldexp(1, -(std::ilogb(size) >> 1));
-    }
+    const Mat one = Mat::eye(D, D, KX_64F);
+    Mat units(D, 1, KX_64F), scaled;
+    // Those that make a feature's part of `scatter` about 1, unless rounding is all that scatters.
+    const auto scale = [&](const Mat& scatter) {
+        for (int i = 0; i < D; i++) {
+            const double size = scatter.at<double>(i, i), center = mean.at<double>(i);
+            const double rounding = samples * DBL_EPSILON, square = center * center + between.at<double>(i, i);
+            const bool isReal = size > samples * rounding * rounding * square;
+            units.at<double>(i) = isReal ? std::ldexp(1, -(std::ilogb(size) >> 1)) : 0;
+        }
+        scaled = within.mul(units * units.t());
+    };
+    scale(within);
+    Mat rest = scaled - one * 1e-10;
+    const bool isRegular = Cholesky(rest.ptr<double>(), rest.step, D, nullptr, 0, 0);
+    if (!isRegular) scale(within + between);
     double least, most;
     minMaxLoc(units, &least, &most);
-    const Mat scaled = within.mul(units * units.t()), one = Mat::eye(D, D, KX_64F);
-    Mat rest = scaled - one * 1e-10;
-    if (!Cholesky(rest.ptr<double>(), rest.step, D, nullptr, 0, 0)) {
+    if (!isRegular) {
         // Features that never change within a class, or follow from others, get a little scatter of their own.
         within = scaled + one * 1e-7;
     } else if (most <= least * 0x1p16) {
