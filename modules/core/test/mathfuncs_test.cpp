@@ -413,7 +413,7 @@ TEST(Polynomials, AllRoots) {
     EXPECT_EQ(0, solvePoly(square, roots));
     EXPECT_EQ(Vec2d(1, 0), roots[0]);
     EXPECT_EQ(Vec2d(-1, 0), roots[1]);
-    EXPECT_FLOAT_EQ(1.6643317f, solvePoly(square, roots, 1));
+    EXPECT_FLOAT_EQ(2.236068f, solvePoly(square, roots, 1));
     for (double scale : {1e-200, 1e-20, 1e200}) {  // the size of all coefficients doesn't matter
         solvePoly(Mat_<double>{{6, -5, 1}} * scale, roots);
         EXPECT_NEAR(3, roots[0][0], 1e-14);

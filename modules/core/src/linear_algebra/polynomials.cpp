@@ -210,7 +210,8 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
         for (int i = 0; i < n; i++) sum = sum + found[i];
         return std::max(length(sum), step);
     };
-    if (const double first = n > 1 ? error(x, moved) : 0; !(first <= 1e-3 * std::max(largest, 1e-30))) {
+    // A few rounds, as a caller may ask for, tell nothing yet.
+    if (const double first = n > 1 && rounds >= 20 ? error(x, moved) : 0; !(first <= 1e-3 * std::max(largest, 1e-30))) {
         AutoBuffer<Complexd, 36> others(n);
         const double step = findRoots(c, n, others.data(), {0.4, 0.9}, rounds);
         if (!(error(others.data(), step) >= first)) {
