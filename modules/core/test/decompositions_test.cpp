@@ -144,6 +144,9 @@ TEST(Decompositions, SingularAndNearlySo) {
     Mat x;
     EXPECT_TRUE(solve(flat, b, x, DECOMP_SVD));
     EXPECT_TRUE(near(x, Mat_<double>{{0.2}, {0.4}}, 1e-14));
+    // Symmetric, but not definite: normal equations don't mind.
+    EXPECT_TRUE(solve(Mat_<double>{{1, 2}, {2, 1}}, Mat_<double>{{4}, {5}}, x, DECOMP_CHOLESKY | DECOMP_NORMAL));
+    EXPECT_TRUE(near(x, Mat_<double>{{2}, {1}}, 1e-14));
     EXPECT_EQ(invert(flat, x), 0);
     EXPECT_TRUE(same(x, Mat::zeros(2, 2, KX_64F)));
     Mat swapped = Mat::eye(4, 4, KX_32F);
@@ -161,7 +164,7 @@ TEST(Decompositions, SmallAndMixedUnits) {
         for (int n : {4, 9}) {
             const Mat a = matrix(n, n, type), ones = Mat::ones(n, 1, type);
             Mat units = Mat::zeros(n, n, type), b = a.t() * a, x;
-            for (int i = 0; i < n; i++) units.diag().row(i) = std::ldexp(1, -12 - i % 3 * 9);
+            for (int i = 0; i < n; i++) units.diag().row(i) = std::ldexp(1, -12 - i % 3 * 8);
             const Mat definite = units * b * units;
             for (int method : {DECOMP_LU, DECOMP_CHOLESKY}) {
                 x = definite.clone();
@@ -178,8 +181,9 @@ TEST(Decompositions, SmallAndMixedUnits) {
             // A feature that is the sum of two others, and one that never changes but for rounding.
             a.col(0) = a.col(1) + a.col(2);
             Mat still = definite.clone();
-            still.row(1) = still.row(1) * 0x1p-60;
-            still.col(1) = still.col(1) * 0x1p-60;
+            const double noise = type == KX_32F ? 0x1p-24 : 0x1p-60;
+            still.row(1) = still.row(1) * noise;
+            still.col(1) = still.col(1) * noise;
             for (const Mat& m : {Mat(units * a.t() * a * units), still}) {
                 EXPECT_EQ(determinant(m), 0);
                 for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR}) EXPECT_FALSE(solve(m, ones, x, method));

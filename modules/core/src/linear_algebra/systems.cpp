@@ -146,7 +146,8 @@ struct Scales {
             least = std::min(least, rows[i] * cols[i]);
             most = std::max(most, rows[i] * cols[i]);
         }
-        return found && most <= least * 0x1p52 && most <= 1. / std::numeric_limits<T>::min();
+        const double farthest = sizeof(T) == 4 ? 0x1p36 : 0x1p52;
+        return found && most <= least * farthest && most <= 1. / std::numeric_limits<T>::min();
     }
 
     std::vector<double> rows, cols;
@@ -383,6 +384,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     if (!regular) {
         normal ? mulTransposed(src, a, true) : copyRows(src, a);
         copyRows(rhs, b);
+        if (is_normal && !normal && method == DECOMP_CHOLESKY) method = DECOMP_LU;  // it needn't be definite
         Scales scales;
         regular = decomposeScaled(a, b, method, scales);
     }
