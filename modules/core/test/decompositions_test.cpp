@@ -184,6 +184,9 @@ TEST(Decompositions, SmallAndMixedUnits) {
             const double noise = type == KX_32F ? 0x1p-24 : 0x1p-60;
             still.row(1) = still.row(1) * noise;
             still.col(1) = still.col(1) * noise;
+            const Mat samples = matrix(2 * n, n, type);
+            samples.col(1) *= type == KX_32F ? 0x1p-24 : 0x1p-50;
+            EXPECT_FALSE(solve(samples, Mat::ones(2 * n, 1, type), x, DECOMP_QR));
             for (const Mat& m : {Mat(units * a.t() * a * units), still}) {
                 EXPECT_EQ(determinant(m), 0);
                 for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR}) EXPECT_FALSE(solve(m, ones, x, method));

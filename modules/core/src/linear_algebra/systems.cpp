@@ -146,8 +146,10 @@ struct Scales {
             least = std::min(least, rows[i] * cols[i]);
             most = std::max(most, rows[i] * cols[i]);
         }
+        // Rounding is squared in a covariance, but not in the samples of a tall matrix.
         const double farthest = sizeof(T) == 4 ? 0x1p36 : 0x1p52;
-        return found && most <= least * farthest && most <= 1. / std::numeric_limits<T>::min();
+        return found && most <= least * (a.rows > a.cols ? std::sqrt(farthest) : farthest) &&
+               most <= 1. / std::numeric_limits<T>::min();
     }
 
     std::vector<double> rows, cols;
