@@ -39,18 +39,22 @@ KX_API void min(const UMat& src1, const UMat& src2, UMat& dst);
 KX_API void max(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void max(const Mat& src1, const Mat& src2, Mat& dst);
 KX_API void max(const UMat& src1, const UMat& src2, UMat& dst);
+namespace detail {
+template <class Dst>
+using IfOutput = std::enable_if_t<std::is_convertible_v<Dst, OutputArray>>;  // not a comparison for `std::min`
+}
 // clang-format off
-template <class Dst> void min(const Mat& a, const Mat& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class Dst> void max(const Mat& a, const Mat& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class Dst> void min(const MatExpr& a, const MatExpr& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class Dst> void max(const MatExpr& a, const MatExpr& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class T, class Dst> void min(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class T, class Dst> void max(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class T, class Dst> void min(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
-template <class T, class Dst> void max(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst, class = detail::IfOutput<Dst>> void min(const Mat& a, const Mat& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst, class = detail::IfOutput<Dst>> void max(const Mat& a, const Mat& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst, class = detail::IfOutput<Dst>> void min(const MatExpr& a, const MatExpr& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class Dst, class = detail::IfOutput<Dst>> void max(const MatExpr& a, const MatExpr& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst, class = detail::IfOutput<Dst>> void min(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst, class = detail::IfOutput<Dst>> void max(const Mat_<T>& a, const Mat_<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst, class = detail::IfOutput<Dst>> void min(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { min(_InputArray(a), b, std::forward<Dst>(dst)); }
+template <class T, class Dst, class = detail::IfOutput<Dst>> void max(const std::vector<T>& a, const std::vector<T>& b, Dst&& dst) { max(_InputArray(a), b, std::forward<Dst>(dst)); }
 // clang-format on
 
-// Bit by bit, on elements of any type; a scalar is converted to the type of the array first.
+// Bit by bit, on elements of any type. A scalar is converted first; of whole numbers the lowest bits count, as in C.
 KX_API void bitwise_and(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray());
 KX_API void bitwise_or(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray());
 KX_API void bitwise_xor(InputArray src1, InputArray src2, OutputArray dst, InputArray mask = noArray());

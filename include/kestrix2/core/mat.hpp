@@ -93,6 +93,7 @@ struct KX_API UMatData {
     int allocatorBits = 0;
     int mapcount = 0;
     UMatData* originalUMatData = nullptr;  // the record that this one was derived from and holds
+    uchar* usedEnd = nullptr;              // where the rows in use end, if there was ever room behind them
 };
 
 namespace detail {
@@ -158,7 +159,7 @@ struct MatShape {
     Size operator()() const { return {p[1], p[0]}; }
     friend bool operator==(const MatShape& a, const MatShape& b) {
         const int d = a.dims();
-        if (d != b.dims()) return false;
+        if (d != b.dims()) return d <= 2 && b.dims() <= 2 && a() == b();  // no dimensions are as good as 0 x 0
         for (int i = 0; i < d; i++)
             if (a[i] != b[i]) return false;
         return true;
@@ -182,6 +183,8 @@ struct MatStrides {
     size_t inlineSteps[2];
 };
 
+template <class T>
+class Mat_;
 template <class T>
 class MatIterator_;
 template <class T>
@@ -229,9 +232,13 @@ public:
 
     Mat(const Mat& m);
     Mat(Mat&& m) noexcept;
+    template <class T>
+    Mat(Mat_<T>&& m) noexcept;  // which keeps its type
     ~Mat();
     Mat& operator=(const Mat& m);
     Mat& operator=(Mat&& m) noexcept;
+    template <class T>
+    Mat& operator=(Mat_<T>&& m) noexcept;
     Mat& operator=(detail::Empty) { return *this = Mat(); }  // `m = {}`
 
     // A header over the caller's memory. Step 0 means packed rows; `steps` holds ndims - 1 steps, null means packed.
@@ -560,9 +567,12 @@ public:
     Mat_(const Mat_& m, const Range& rowRange, const Range& colRange = Range::all()) : Mat(m, rowRange, colRange) {}
     Mat_(const Mat_& m, const Rect& roi) : Mat(m, roi) {}
     Mat_(const Mat_&) = default;
-    Mat_(Mat_&&) = default;
+    Mat_(Mat_&& m) noexcept : Mat(std::move(m)) {}
     Mat_& operator=(const Mat_&) = default;
-    Mat_& operator=(Mat_&&) = default;
+    Mat_& operator=(Mat_&& m) noexcept {
+        Mat::operator=(std::move(m));
+        return *this;
+    }
     Mat_& operator=(detail::Empty) { return *this = Mat_(); }
     Mat_& operator=(const Mat& m);  // shares an array of the same type, converts one of another depth
     // One array scaled and shifted is computed in this type, as in `Mat_<float>(bytes / 3)`; all else in its own, so

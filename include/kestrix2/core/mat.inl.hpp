@@ -64,6 +64,10 @@ inline Mat::Mat(const Mat& m)
 }
 
 inline Mat::Mat(Mat&& m) noexcept : size(&rows) { take(m); }
+template <class T>
+Mat::Mat(Mat_<T>&& m) noexcept : Mat(static_cast<Mat&&>(m)) {
+    m.flags |= DataType<T>::type;
+}
 
 inline void Mat::drop() noexcept {
     if (u && detail::addRefs(u, -detail::HostRef) == detail::HostRef) giveBack();
@@ -98,6 +102,14 @@ inline Mat& Mat::operator=(Mat&& m) noexcept {
     return *this;
 }
 
+template <class T>
+Mat& Mat::operator=(Mat_<T>&& m) noexcept {
+    if (this == &m) return *this;
+    *this = static_cast<Mat&&>(m);
+    m.flags |= DataType<T>::type;
+    return *this;
+}
+
 // The description and the reference change hands; this header holds neither a buffer nor a block of its own.
 inline void Mat::take(Mat& m) noexcept {
     flags = m.flags;
@@ -118,7 +130,7 @@ inline void Mat::take(Mat& m) noexcept {
     allocator = m.allocator;
     u = m.u;
 
-    m.flags = HEADER_MAGIC | type();  // a header whose type is known to the compiler keeps it
+    m.flags = HEADER_MAGIC;
     m.dims = m.rows = m.cols = 0;
     m.data = m.datastart = m.datatail = m.datacap = nullptr;
     m.allocator = nullptr;

@@ -33,11 +33,11 @@ template <> struct DataType<float> : detail::ElementOf<float, KX_32F, 1> {};
 template <> struct DataType<double> : detail::ElementOf<double, KX_64F, 1> {};
 template <> struct DataType<float16_t> : detail::ElementOf<float16_t, KX_16F, 1> {};
 
-// Several values of one type; empty for a type that arrays don't hold.
+// Several values of one type; empty for a type that arrays don't hold, and for more channels than they have.
 template <class T, int Channels, class = void>
 struct DataTypeOf {};
 template <class T, int Channels>
-struct DataTypeOf<T, Channels, std::void_t<decltype(DataType<T>::type)>>
+struct DataTypeOf<T, Channels, std::enable_if_t<(DataType<T>::channels * Channels <= KX_CN_MAX)>>
     : detail::ElementOf<typename DataType<T>::channel_type, DataType<T>::depth, DataType<T>::channels * Channels> {};
 
 template <class T> struct DataType<Complex<T>> : DataTypeOf<T, 2> {};

@@ -304,7 +304,10 @@ TEST(Arithm, OperandsOfEveryKind) {
                     }
                     for (const double s : {0.5, double(1.4f), 2.5, -3., 300., -70000., 3e9}) {
                         const auto counted = [&](double v) {
-                            return op.result == Bits ? std::clamp(std::rint(v), limits[depth][0], limits[depth][1]) : v;
+                            const auto [min, max] = limits[depth];
+                            if (op.result != Bits) return v;
+                            if (v != std::rint(v)) return std::clamp(std::rint(v), min, max);
+                            return v - std::floor((v - min) / (max - min + 1)) * (max - min + 1);  // the lowest bits
                         };
                         const Mat same = row({counted(s)}, KX_64F);
                         check(a, x, s, same);
@@ -535,6 +538,109 @@ TEST(Arithm, EmptyArrays) {
     multiply(points, 2, result);
     EXPECT_TRUE(result.empty());
     absdiff(points, points, points);
+}
+
+// Whatever holds no numbers: alone it gives an empty array of the right type, which the next operation takes as well;
+// beside numbers it is refused.
+TEST(Arithm, OperandsWithoutElements) {
+    using Operation = void (*)(InputArray, InputArray, OutputArray);
+    const Operation operations[] = {
+        [](InputArray a, InputArray b, OutputArray dst) { add(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { subtract(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { absdiff(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { multiply(a, b, dst, 0.5); },
+        [](InputArray a, InputArray b, OutputArray dst) { divide(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { addWeighted(a, 1, b, 2, 3, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { min(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { max(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { bitwise_and(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { bitwise_or(a, b, dst); },
+        [](InputArray a, InputArray b, OutputArray dst) { bitwise_xor(a, b, dst); },
+    };
+    const Mat numbers(3, 4, KX_32FC2, Scalar(1, 2));
+    const std::vector<Point2f> points;
+    const std::vector<std::vector<Point2f>> lists(1);
+    Mat emptied = numbers.clone(), untyped = numbers.clone();
+    emptied.release();
+    Mat_<Point2f> typed, movedFrom = numbers.clone();
+    std::vector<Mat> kept;
+    kept.push_back(std::move(movedFrom));
+    kept.push_back(std::move(untyped));  // as new
+    const struct {
+        const char* what;
+        Mat operand;
+    } cases[] = {
+        {"a vector", _InputArray(points).getMat()},
+        {"a vector in a vector", _InputArray(lists).getMat(0)},
+        {"an array of a vector", Mat(points)},
+        {"a typed array", typed},
+        {"a view without rows", numbers.rowRange(1, 1)},
+        {"a view without columns", numbers.colRange(4, 4)},
+        {"a released array", emptied},
+        {"an array of no rows", Mat(0, 4, KX_32FC2)},
+    };
+    for (const auto& [what, operand] : cases)
+        for (size_t i = 0; i < std::size(operations); i++) {
+            SCOPED_TRACE(testing::Message() << what << ", operation " << i);
+            const auto isNothing = [](const Mat& m) { return m.empty() && m.type() == KX_32FC2; };
+            for (Mat dst : {Mat(), Mat(2, 2, KX_8U)}) {
+                Mat next;
+                operations[i](operand, operand, dst);
+                EXPECT_TRUE(isNothing(dst));
+                operations[i](dst, operand, next);
+                EXPECT_TRUE(isNothing(next));
+                operations[i](operand, 2, next);
+                EXPECT_TRUE(isNothing(next));
+                operations[i](2, next, next);
+                EXPECT_TRUE(isNothing(next));
+                std::vector<Point2f> result(3);
+                next.copyTo(result);
+                EXPECT_TRUE(result.empty());
+            }
+            Mat dst(1, 1, KX_8U, 7);
+            EXPECT_THROW(operations[i](operand, numbers, dst), Exception);
+            EXPECT_THROW(operations[i](numbers, operand, dst), Exception);
+            EXPECT_THROW(operations[i](operand, Mat(), dst), Exception) << "of another type";
+            EXPECT_EQ(dst.at<uchar>(0), 7);
+            operations[i](untyped, Mat(), dst);
+            EXPECT_TRUE(dst.empty());
+            operations[i](numbers, numbers, movedFrom);
+            EXPECT_EQ(movedFrom.size(), numbers.size()) << "a typed array remembers its type";
+            kept[0] = std::move(movedFrom);
+        }
+}
+
+// A mask of bits is written as in C, where numbers lose what lies beyond the element.
+TEST(Arithm, BitsOfNumbers) {
+    const struct {
+        int depth;
+        double number, expected;
+    } cases[] = {
+        {KX_8U, ~1, 0xFE},         {KX_8U, ~7u, 0xF8},
+        {KX_8U, -1, 0xFF},         {KX_8U, 256, 0},
+        {KX_8U, 0x1F0, 0xF0},      {KX_8S, 0xF0, -16},
+        {KX_8S, -129, 127},        {KX_16U, ~0xF, 0xFFF0},
+        {KX_16S, 0xFF00, -256},    {KX_32S, 0xFF000000, -16777216},
+        {KX_32S, 0x100000010, 16}, {KX_32S, 0xEDB88320, -306674912},
+        {KX_8U, 300.5, 255},       {KX_8U, -0.6, 0},
+        {KX_8U, 2.5, 2},           {KX_8U, 1e30, 255},
+        {KX_8U, -INFINITY, 0},     {KX_32S, NAN, 0},
+        {KX_32F, -2, -2},          {KX_64F, 1e10, 1e10},
+    };
+    for (const auto& c : cases) {
+        SCOPED_TRACE(testing::Message() << c.number << ", depth " << c.depth);
+        const Mat zeros(2, 3, KX_MAKETYPE(c.depth, 3), Scalar()), expected(2, 3, zeros.type(), Scalar::all(c.expected));
+        const Mat mask = Mat_<uchar>{{0, 1, 1}, {1, 1, 0}};
+        Mat dst, selected;
+        bitwise_xor(zeros, c.number, dst);
+        EXPECT_TRUE(same(dst, expected));
+        bitwise_or(Scalar::all(c.number), zeros, dst);
+        EXPECT_TRUE(same(dst, expected));
+        bitwise_and(expected, c.number, selected, mask);
+        dst = Scalar();
+        expected.copyTo(dst, mask);
+        EXPECT_TRUE(same(selected, dst));
+    }
 }
 
 TEST(Arithm, BitsOfAnyType) {

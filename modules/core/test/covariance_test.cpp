@@ -69,6 +69,8 @@ TEST(MulTransposed, Errors) {
                  mulTransposed(Mat(2, 3, KX_8U), dst, true, Mat(1, 2, KX_8U)));
     for (int type : {KX_8S, KX_32S, KX_16F}) EXPECT_ERROR(-210, "", mulTransposed(Mat(2, 2, type), dst, true));
     EXPECT_ERROR(-210, "", mulTransposed(Mat(2, 2, KX_64F), dst, true, noArray(), 1, KX_32F));
+    mulTransposed(Mat(2, 2, KX_32F), dst, true, std::vector<double>());
+    EXPECT_EQ(dst.type(), KX_32F) << "an offset without numbers is none";
     mulTransposed(Mat(0, 2, KX_8U), dst, true);
     EXPECT_TRUE(same(dst, Mat(2, 2, KX_32F, 0)));
 }
@@ -95,6 +97,9 @@ TEST(CalcCovarMatrix, SamplesOfEveryForm) {
     EXPECT_TRUE(same(covar, Mat_<double>(expected)) && same(column, Mat_<double>{{3}, {4}}));
     calcCovarMatrix(list, covar, found, KX_COVAR_NORMAL, KX_32F);
     EXPECT_TRUE(same(covar, Mat_<double>(expected)) && same(found, column));
+    std::vector<double> doubles;
+    calcCovarMatrix(list, covar, doubles, KX_COVAR_NORMAL);
+    EXPECT_TRUE(same(covar, expected) && doubles == (std::vector<double>{3, 4})) << "it had no depth to count";
     Mat given = Mat_<uchar>{{3}, {4}};
     calcCovarMatrix(list, covar, given, KX_COVAR_NORMAL | KX_COVAR_USE_AVG);
     EXPECT_TRUE(same(covar, expected) && same(given, Mat_<float>{{3}, {4}}));

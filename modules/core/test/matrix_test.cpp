@@ -97,7 +97,9 @@ TEST(Mat, OfAKnownTypeKeepsIt) {
     check("emptied", [](auto& m) { m = {}; });
     check("grown from nothing", [&](auto& m) { m.release(), m.push_back(bytes); });
     check("a sparse array", [&](auto& m) { SparseMat(bytes).copyTo(m); });
-    Mat m = bytes;
+    Mat m(1, 3, KX_32F), taken = std::move(m);
+    EXPECT_EQ(m.type(), Mat().type()) << "others are as new";
+    m = bytes;
     UMat device(2, 2, KX_8U);
     m = {};
     device = {};
@@ -280,6 +282,39 @@ TEST(Mat, HeadersOfOneBufferGrowApart) {
     b.push_back(4);
     EXPECT_EQ(a.at<int>(2), 3);
     EXPECT_EQ(b.at<int>(2), 4);
+
+    a.reserve(100);
+    b = a;
+    Mat c = a;
+    a.resize(5, 5);
+    b.resize(5, 6);
+    c.push_back(Mat(2, 1, KX_32S, 7));
+    EXPECT_EQ(a.at<int>(4), 5);
+    EXPECT_EQ(b.at<int>(4), 6);
+    EXPECT_EQ(c.at<int>(4), 7);
+    c = a;
+    c.resize(3);
+    c.resize(4, 8);
+    EXPECT_EQ(a.at<int>(3), 5);
+    EXPECT_EQ(c.at<int>(3), 8);
+    c = a;
+    c.adjustROI(0, -2, 0, 0);
+    c.push_back(9);
+    EXPECT_EQ(a.at<int>(3), 5);
+}
+
+// Another header that looks at the rows costs no copy of them.
+TEST(Mat, GrowsInPlaceBesideViews) {
+    Mat m(1, 2, KX_32S, 1);
+    m.reserve(50);
+    const uchar* const data = m.data;
+    for (int i = 0; i < 40; i++) {
+        const Mat view = m.row(i), all = m;
+        m.push_back(view);
+    }
+    m.resize(50, 1);
+    EXPECT_EQ(m.data, data);
+    EXPECT_TRUE(test::same(m, Mat(50, 2, KX_32S, 1)));
 }
 
 TEST(Mat, IteratesViewsInOrder) {

@@ -115,6 +115,9 @@ TEST(OutputArray, CreatesWhatTheCallerWraps) {
     _OutputArray(typed).create(2, 1, KX_32F);
     EXPECT_EQ(typed[1].type(), KX_32F);
 
+    static_assert(std::is_convertible_v<std::vector<Vec<float, KX_CN_MAX>>, InputArray>);
+    static_assert(!std::is_convertible_v<std::vector<Vec<float, KX_CN_MAX + 1>>, InputArray>, "too many channels");
+
     using Odd = Vec<uchar, 5>;
     std::vector<Odd> odd;
     EXPECT_ERROR(-5, "> Vectors with element size 5 are not supported. Please, modify OutputArray::create()\n> ",
@@ -163,6 +166,8 @@ TEST(Proxies, CallsGoToTheLibraryAndNotToTheStandardOne) {
     vector<float> a{3, 1, 2}, b{2, 2, 2}, result;
     min(a, b, result);
     EXPECT_EQ(result, (vector<float>{2, 1, 2}));
+    const auto isShorter = [](const vector<float>& p, const vector<float>& q) { return p.size() < q.size(); };
+    EXPECT_EQ(max(a, vector<float>(5), isShorter).size(), 5u) << "with a comparison it is the standard one";
     sort(a, result, SORT_DESCEND);
     EXPECT_EQ(result, (vector<float>{3, 2, 1}));
     Mat image(2, 3, KX_32F, Scalar(4)), sums;

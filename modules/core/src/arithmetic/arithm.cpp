@@ -159,11 +159,6 @@ void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, 
         src1, src2, dst);
 }
 
-// Empty arrays agree whatever their number of dimensions, 0 or 2.
-bool sameSize(const Mat& a, const Mat& b) {
-    return a.dims <= 2 && b.dims <= 2 ? a.size() == b.size() : a.size == b.size;
-}
-
 // Whether both or neither of two operands are fixed matrices, which stand for scalars beside an array.
 bool areAlike(int kindA, int kindB) { return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE); }
 
@@ -176,7 +171,7 @@ bool isScalar(const Mat& a, int kindA, const Mat& b, int kindB) {
 
 // Whether two operands that keep their type are arrays to be taken element by element.
 bool areArrays(const Mat& a, int kindA, const Mat& b, int kindB) {
-    return areAlike(kindA, kindB) && sameSize(a, b) && a.type() == b.type();
+    return areAlike(kindA, kindB) && a.size == b.size && a.type() == b.type();
 }
 
 // The most frequent call, often on a few values, takes no detour and copies no header: two `Mat`s of one size and type,
@@ -308,7 +303,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     const auto isValue = [](const Mat& m, int kind) {
         return kind == _InputArray::MATX_VALUE && m.cols == 1 && (m.rows == 1 || m.rows == 4);
     };
-    bool arrays = src1.dims > 2 ? src1.dims == src2.dims : sameSize(src1, src2);
+    bool arrays = src1.dims > 2 ? src1.dims == src2.dims : src1.size == src2.size;
     if (isValue(src1, kind1) || isValue(src2, kind2))
         arrays = arrays && type1 == type2 && (kind1 == kind2 || (src1.channels() == 1 && isScalar1() == isScalar2()));
     else
@@ -360,7 +355,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
     KX_Assert(func != 0);
-    KX_RequireIn("init", !arrays || sameSize(src1, src2), Error::AssertionFailed, "A.size == arrays[i0]->size");
+    KX_RequireIn("init", !arrays || src1.size == src2.size, Error::AssertionFailed, "A.size == arrays[i0]->size");
 
     const Mat dst = createMasked(_dst, src1, KX_MAKETYPE(depth, cn), mask, {&src1, &src2});
     const bool grouped = way.type == table.groupedDepth;
@@ -370,6 +365,24 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
 }
 
 // ---- Bits and extrema ----
+
+// The numbers of a scalar to combine the bits of integers with. Whole ones lose the bits beyond the element, as in C:
+// `~1` is 254 for bytes. All others are converted as everywhere, from 2^64 on too, where a double has no low bits.
+Mat withLowestBits(const Mat& scalar, int depth, double* values) {
+    const int n = static_cast<int>(scalar.total());
+    getConvertFunc(scalar.depth(), KX_64F)(scalar.data, 0, nullptr, 0, reinterpret_cast<uchar*>(values), 0, n, 1,
+                                           nullptr);
+    const auto [min, max] = integerRange[depth];
+    const uint64 lowest = static_cast<uint64>(int64(min)), most = static_cast<uint64>(int64(max) - min);
+    bool changed = false;
+    for (double* v = values; v < values + n; v++) {
+        if ((min <= *v && *v <= max) || *v != std::rint(*v) || std::abs(*v) >= 0x1p64) continue;
+        const uint64 size = static_cast<uint64>(std::abs(*v)), bits = *v < 0 ? -size : size;
+        *v = min + static_cast<double>((bits - lowest) & most);
+        changed = true;
+    }
+    return changed ? Mat(scalar.size(), KX_64F, values) : scalar;
+}
 
 // These don't change the type. The kernel is that of the depth, or for bits the one and only.
 void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, const BinaryFunc* table,
@@ -395,6 +408,8 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     KX_Assert(func != 0);
 
     const Mat dst = createMasked(_dst, src1, type, mask, {&src1, &src2});
+    double values[KX_CN_MAX];
+    if (bitwise && !arrays && src1.depth() <= KX_32S) src2 = withLowestBits(src2, src1.depth(), values);
     run({func, nullptr, type, type, width, !arrays}, src1, src2, dst, mask);
 }
 

@@ -213,23 +213,30 @@ Size getContinuousSize2D(Mat& m1, Mat& m2, Mat& m3, int widthScale) {
 
 namespace {
 
-// Whether `bytes` may be appended in place. Headers that share the buffer might append to the same spare rows, so only
-// its single holder does.
-bool canAppend(const Mat& m, size_t bytes) {
-    return !m.isSubmatrix() && bytes <= static_cast<size_t>(m.datacap - m.datatail) &&
-           (!m.u || detail::refs(m.u) == detail::HostRef);
-}
-
 // Whether so many rows take no more than `bytes`.
 bool fits(const Mat& m, size_t rows, ptrdiff_t bytes) {
     return m.step[0] == 0 || rows <= static_cast<size_t>(bytes) / m.step[0];
 }
 
+// Takes the room for so many rows behind the last one, if there is any. Headers that share the buffer want the same
+// room: the first one gets it whose own rows are the last in use. A single holder always does.
+bool takeRoom(const Mat& m, size_t rows) {
+    if (m.isSubmatrix() || !fits(m, rows, m.datacap - m.datatail)) return false;
+    if (!m.u) return true;
+    uchar *last = m.datatail, *const end = last + rows * m.step[0];
+    if (detail::refs(m.u) == detail::HostRef) {
+        m.u->usedEnd = end;
+        return true;
+    }
+    return m.data + m.size[0] * m.step[0] == last &&
+           __atomic_compare_exchange_n(&m.u->usedEnd, &last, end, false, __ATOMIC_ACQ_REL, __ATOMIC_RELAXED);
+}
+
 // At least half as many rows again, so that appending costs a constant time a row.
 size_t nextRoom(int rows, size_t added) { return std::max(rows + added, (3 * static_cast<size_t>(rows) + 1) / 2); }
 
-// Moves the array to a buffer with room for `nelems` rows, and about 64 bytes at the least.
-void moveToRoom(Mat& m, size_t nelems) {
+// Moves the array to a buffer with room for `nelems` rows, and about 64 bytes at the least. `added` rows are taken.
+void moveToRoom(Mat& m, size_t nelems, size_t added = 0) {
     KX_RequireIn("reserve", nelems <= static_cast<size_t>(INT_MAX), Error::AssertionFailed, "(int)nelems >= 0");
     const int rows = m.size[0];
     int sizes[KX_MAX_DIM];
@@ -244,6 +251,7 @@ void moveToRoom(Mat& m, size_t nelems) {
     if (rows > 0) m.copyTo(grown.rowRange(0, rows));
     grown.size[0] = rows;
     grown.datatail = grown.data + grown.step[0] * rows;
+    if (grown.u) grown.u->usedEnd = grown.datatail + grown.step[0] * added;
     m = std::move(grown);
 }
 
@@ -258,9 +266,9 @@ void Mat::reserve(size_t nelems) {
 void Mat::push_back_(const void* elem) {
     const int r = size[0];
     Mat before;  // `elem` may lie in the buffer that is left behind
-    if (!canAppend(*this, step[0])) {
+    if (!takeRoom(*this, 1)) {
         before = *this;
-        moveToRoom(*this, nextRoom(r, 1));
+        moveToRoom(*this, nextRoom(r, 1), 1);
     }
     std::memcpy(data + r * step[0], elem, elemSize());
     size[0] = r + 1;
@@ -283,7 +291,7 @@ void Mat::push_back(const Mat& elems) {
     KX_Require(dims == elems.dims && std::equal(size.p + 1, size.p + dims, elems.size.p + 1), Error::UnmatchedSizes,
                "Pushed vector length is not equal to matrix row length");
     KX_Require(type() == elems.type(), Error::UnmatchedFormats, "Pushed vector type is not the same as matrix type");
-    if (!canAppend(*this, step[0] * delta)) moveToRoom(*this, nextRoom(r, delta));
+    if (!takeRoom(*this, delta)) moveToRoom(*this, nextRoom(r, delta), delta);
     size[0] = r + delta;
     datatail += step[0] * delta;
     updateContinuityFlag();
@@ -305,17 +313,17 @@ void Mat::resize(size_t nelems) {
     KX_Check(nelems <= static_cast<size_t>(INT_MAX), "(int)nelems >= 0");
     const int r = size[0], n = static_cast<int>(nelems);
     if (r == n) return;
-    if (n > r && (isSubmatrix() || !fits(*this, n - r, datacap - datatail))) moveToRoom(*this, n);
+    if (n > r && !takeRoom(*this, n - r)) moveToRoom(*this, n, n - r);
     size[0] = n;
     if (!isSubmatrix()) datatail += (n - r) * static_cast<ptrdiff_t>(step[0]);
     updateContinuityFlag();
 }
 
 void Mat::resize(size_t nelems, const Scalar& value) {
-    Mat grown = *this;  // a value that no element can hold is refused before this array changes
-    grown.resize(nelems);
-    if (grown.size[0] > size[0]) grown.rowRange(size[0], grown.size[0]) = value;
-    *this = std::move(grown);
+    const int r = size[0];
+    if (nelems > static_cast<size_t>(r)) Mat(1, 1, type(), value);  // refused before this array changes, if it must be
+    resize(nelems);
+    if (size[0] > r) rowRange(r, size[0]) = value;
 }
 
 void Mat::reserveBuffer(size_t nbytes) {

@@ -22,7 +22,7 @@ Mat create(OutputArray out, int dims, const int* _sizes, int type, Inputs inputs
     int sizes[KX_MAX_DIM];  // an input may lose those of its own
     std::copy(_sizes, _sizes + dims, sizes);
     saveFromRelease(out, dims, sizes, type, inputs);
-    if (dims == 0 && out.kind() == _InputArray::STD_VECTOR_VALUES)
+    if (dims == 0)  // the type counts all the same
         out.create(Size(), type);
     else
         out.create(dims, sizes, type);

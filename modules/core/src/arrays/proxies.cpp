@@ -114,6 +114,13 @@ auto withHeader(int kind, void* obj, Size sz, int i, const char* self, F f) {
 
 bool isArray(int kind) { return kind == _InputArray::MAT || kind == _InputArray::UMAT; }
 
+// A `Mat_` that was moved from as a `Mat` has forgotten its type, but its proxy knows it.
+template <class Header>
+int typeOf(const Header& m, int flags) {
+    const bool isTyped = (flags & _InputArray::FIXED_TYPE) && !(flags & _InputArray::FIXED_SHAPE);
+    return isTyped && !header::hasData(m) ? KX_MAT_TYPE(flags) : m.type();
+}
+
 }  // namespace
 
 Size _InputArray::size(int i) const {
@@ -149,7 +156,7 @@ Size _InputArray::size(int i) const {
 
 int _InputArray::type(int i) const {
     const int k = kind();
-    if (isArray(k)) return withHeader(k, obj, sz, -1, __func__, [](const auto& m) { return m.type(); });
+    if (isArray(k)) return withHeader(k, obj, sz, -1, __func__, [this](const auto& m) { return typeOf(m, flags); });
     if (isList(k)) {
         if (listLength(k, obj, sz))
             return withHeader(k, obj, sz, std::max(i, 0), __func__, [](const auto& m) { return m.type(); });
@@ -189,13 +196,13 @@ int _InputArray::sizend(int* sizes, int i) const {
 }
 
 bool _InputArray::sameSize(const _InputArray& other) const {
-    if (isArray(kind())) {
-        int a[KX_MAX_DIM], b[KX_MAX_DIM];
-        const int d = sizend(a);
-        if (isArray(other.kind())) return d == other.sizend(b) && std::equal(a, a + d, b);
-        if (d > 2) return false;
+    if (dims() <= 2 && other.dims() <= 2) {
+        const Size a = size(), b = other.size();
+        return a == b || (a.width + b.width == 0 && a.height + b.height == 1);  // an empty vector and an empty array
     }
-    return other.dims() <= 2 && size() == other.size();
+    int a[KX_MAX_DIM], b[KX_MAX_DIM];
+    const int d = sizend(a);
+    return d == other.sizend(b) && std::equal(a, a + d, b);
 }
 
 int _InputArray::dims(int i) const {
@@ -549,10 +556,11 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
             return;
     }
     if (out.fixedType()) {
-        if (KX_MAT_CN(mtype) == m.channels() && admits(mask, KX_MAT_TYPE(out.getFlags())))
-            mtype = m.type();
+        const int type = typeOf(m, out.getFlags());
+        if (KX_MAT_CN(mtype) == KX_MAT_CN(type) && admits(mask, KX_MAT_TYPE(out.getFlags())))
+            mtype = type;
         else
-            require(mtype == m.type(), "KX_MAT_TYPE(mtype) == m.type()");
+            require(mtype == type, "KX_MAT_TYPE(mtype) == m.type()");
     }
     if (out.fixedSize()) {
         require(m.dims == d, "m.dims == d");
@@ -588,7 +596,7 @@ void _OutputArray::create(Size _sz, int mtype, int i, bool allowTransposed, Dept
             KX_RequireIn("create", !fixedSize() || (m.dims <= 2 && m.size() == _sz), Error::AssertionFailed,
                          host ? "!fixedSize() || ((Mat*)obj)->size.operator()() == _sz"
                               : "!fixedSize() || ((UMat*)obj)->size.operator()() == _sz");
-            KX_RequireIn("create", !fixedType() || m.type() == mtype, Error::AssertionFailed,
+            KX_RequireIn("create", !fixedType() || typeOf(m, flags) == mtype, Error::AssertionFailed,
                          host ? "!fixedType() || ((Mat*)obj)->type() == mtype"
                               : "!fixedType() || ((UMat*)obj)->type() == mtype");
             m.create(_sz, mtype);

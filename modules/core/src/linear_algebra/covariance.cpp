@@ -92,8 +92,9 @@ void calcCovarMatrix(InputArray _samples, OutputArray covar, InputOutputArray _m
         KX_Assert(nsamples > 0);
         size = inRows ? Size(samples.cols, 1) : Size(1, samples.rows);
     }
-    const int depth =
-        std::max({depthOr(ctype, samples.depth()), isGiven || isList ? mean.depth() : KX_32F, int(KX_32F)});
+    const bool isEmptyVector = mean.empty() && !_mean.isMat();  // which says nothing about the covariance
+    const bool counts = isGiven || (isList && !isEmptyVector);
+    const int depth = std::max({depthOr(ctype, samples.depth()), counts ? mean.depth() : KX_32F, int(KX_32F)});
     if (isGiven) {
         if (_mean.kind() == _InputArray::STD_VECTOR_VALUES && size.width == 1) mean = mean.reshape(0, mean.cols);
         KX_Check(mean.size() == size, isList ? "_mean.size() == size" : "mean.size() == size");

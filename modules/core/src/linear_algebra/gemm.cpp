@@ -325,8 +325,8 @@ Mat difference(const Mat& src, Mat delta, int depth) {
 
 void mulTransposed(InputArray _src, OutputArray _dst, bool ata, InputArray _delta, double scale, int dtype) {
     Mat src = _src.getMat(), delta = _delta.getMat();
-    const int sdepth = src.depth(),
-              ddepth = std::max({dtype >= 0 ? KX_MAT_DEPTH(dtype) : sdepth, delta.depth(), KX_32F});
+    const int sdepth = src.depth(), offsetDepth = delta.empty() ? KX_32F : delta.depth(),
+              ddepth = std::max({dtype >= 0 ? KX_MAT_DEPTH(dtype) : sdepth, offsetDepth, int(KX_32F)});
     KX_Assert(src.channels() == 1);
     KX_Assert(src.dims <= 2 && delta.dims <= 2);
     if (!delta.empty()) {
