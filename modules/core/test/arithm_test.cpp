@@ -616,16 +616,16 @@ TEST(Arithm, BitsOfNumbers) {
         int depth;
         double number, expected;
     } cases[] = {
-        {KX_8U, ~1, 0xFE},         {KX_8U, ~7u, 0xF8},
-        {KX_8U, -1, 0xFF},         {KX_8U, 256, 0},
-        {KX_8U, 0x1F0, 0xF0},      {KX_8S, 0xF0, -16},
-        {KX_8S, -129, 127},        {KX_16U, ~0xF, 0xFFF0},
-        {KX_16S, 0xFF00, -256},    {KX_32S, 0xFF000000, -16777216},
-        {KX_32S, 0x100000010, 16}, {KX_32S, 0xEDB88320, -306674912},
-        {KX_8U, 300.5, 255},       {KX_8U, -0.6, 0},
-        {KX_8U, 2.5, 2},           {KX_8U, 1e30, 255},
-        {KX_8U, -INFINITY, 0},     {KX_32S, NAN, 0},
-        {KX_32F, -2, -2},          {KX_64F, 1e10, 1e10},
+        {KX_8U, ~1, 0xFE},      {KX_8U, ~7u, 0xF8},
+        {KX_8U, -1, 0xFF},      {KX_8U, 256, 0},
+        {KX_8U, 0x1F0, 0xF0},   {KX_8S, 0xF0, -16},
+        {KX_8S, -129, 127},     {KX_16U, ~0xF, 0xFFF0},
+        {KX_16S, 0xFF00, -256}, {KX_32S, 0xFF000000, -16777216},
+        {KX_32S, 0x1p64, -1},   {KX_32S, 0xEDB88320, -306674912},
+        {KX_8U, 300.5, 255},    {KX_8U, -0.6, 0},
+        {KX_8U, 2.5, 2},        {KX_8U, 1e30, 255},
+        {KX_8U, -INFINITY, 0},  {KX_32S, NAN, 0},
+        {KX_32F, -2, -2},       {KX_64F, 1e10, 1e10},
     };
     for (const auto& c : cases) {
         SCOPED_TRACE(testing::Message() << c.number << ", depth " << c.depth);

@@ -367,7 +367,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
 // ---- Bits and extrema ----
 
 // The numbers of a scalar to combine the bits of integers with. Whole ones lose the bits beyond the element, as in C:
-// `~1` is 254 for bytes. All others are converted as everywhere, from 2^64 on too, where a double has no low bits.
+// `~1` is 254 for bytes, and 2^64 has all bits, as it comes of `~0ull`. All others are converted as everywhere.
 Mat withLowestBits(const Mat& scalar, int depth, double* values) {
     const int n = static_cast<int>(scalar.total());
     getConvertFunc(scalar.depth(), KX_64F)(scalar.data, 0, nullptr, 0, reinterpret_cast<uchar*>(values), 0, n, 1,
@@ -376,8 +376,8 @@ Mat withLowestBits(const Mat& scalar, int depth, double* values) {
     const uint64 lowest = static_cast<uint64>(int64(min)), most = static_cast<uint64>(int64(max) - min);
     bool changed = false;
     for (double* v = values; v < values + n; v++) {
-        if ((min <= *v && *v <= max) || *v != std::rint(*v) || std::abs(*v) >= 0x1p64) continue;
-        const uint64 size = static_cast<uint64>(std::abs(*v)), bits = *v < 0 ? -size : size;
+        if ((min <= *v && *v <= max) || *v != std::rint(*v) || *v < -0x1p63 || *v > 0x1p64) continue;
+        const uint64 bits = *v < 0 ? static_cast<uint64>(static_cast<int64>(*v)) : saturate_cast<uint64>(*v);
         *v = min + static_cast<double>((bits - lowest) & most);
         changed = true;
     }
