@@ -215,7 +215,8 @@ namespace {
 
 // Whether so many rows take no more than `bytes`.
 bool fits(const Mat& m, size_t rows, ptrdiff_t bytes) {
-    return m.step[0] == 0 || rows <= static_cast<size_t>(bytes) / m.step[0];
+    size_t needed;
+    return !__builtin_mul_overflow(rows, m.step[0], &needed) && needed <= static_cast<size_t>(bytes);
 }
 
 // Takes the room for so many rows behind the last one, if there is any. Headers that share the buffer want the same
@@ -321,7 +322,9 @@ void Mat::resize(size_t nelems) {
 
 void Mat::resize(size_t nelems, const Scalar& value) {
     const int r = size[0];
-    if (nelems > static_cast<size_t>(r)) Mat(1, 1, type(), value);  // refused before this array changes, if it must be
+    alignas(double) uchar element[KX_CN_MAX * sizeof(double)];
+    Mat one(1, 1, type(), element);
+    if (nelems > static_cast<size_t>(r)) one = value;  // what no element can hold is refused before this array changes
     resize(nelems);
     if (size[0] > r) rowRange(r, size[0]) = value;
 }
