@@ -138,6 +138,12 @@ TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
                                 << value << ' ' << unit << ' ' << border << ' ' << x << ", " << y;
                         }
                 }
+
+    Mat_<double> map(40, 60, 1.), dst;  // many that come near the limit
+    map.colRange(0, 30) = -1e308;
+    filter2D(map, dst, -1, Mat(15, 15, KX_64F, Scalar(1 / 225.)));
+    EXPECT_DOUBLE_EQ(dst(20, 37), 1);
+    EXPECT_NEAR(dst(20, 30) / -1e308, 7 / 15., 1e-12);
 }
 
 TEST(Filters, Derivatives) {

@@ -14,6 +14,7 @@
 #include "imgproc/src/filters/kernel.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/core/transforms.hpp"
@@ -245,8 +246,9 @@ public:
             if (countNonZero(pixels) && countNonZero(weights)) dilate(pixels, seen, weights, Point(0, 0));
             return seen(Rect(Point(), sums.size()));
         };
-        // To add a short row takes as long as 16 values more.
-        if (largeCount_ * (templ.rows * (templ.cols + 16.)) > 64. * large_.total()) {
+        // To add a short row takes as long as 16 values more. Where values come near the limit of doubles, the sums of
+        // a transform would pass it.
+        if (largeCount_ * (templ.rows * (templ.cols + 16.)) > 32. * large_.total() && norm(large_, NORM_INF) < 1e290) {
             const Mat seen = thatSee(large_ != 0, templ != 0);
             correlate(large_);
             add(sums, large_(Rect(Point(), sums.size())), sums, seen);
@@ -265,20 +267,29 @@ public:
 
 private:
     void addOneByOne(Mat_<double> sums, const Mat_<double>& templ) const {
-        std::vector<int> places;
+        std::vector<Range> runs;  // of large values
         for (int y = 0; y < large_.rows; y++) {
             const double* const values = large_[y];
-            places.clear();
+            runs.clear();
             for (int x = 0; x < large_.cols; x++)
-                if (values[x] != 0) places.push_back(x);
-            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++)
-                for (const int x : places) {
-                    const double value = values[x];
-                    double* const row = sums[y - j] + x;
-                    const double* const weights = templ[j];
-                    forValues(std::max(0, x - sums.cols + 1), std::min(x + 1, templ.cols),
-                              [=](int i) { row[-i] += weights[i] * value; });
+                if (values[x] != 0) {
+                    const int first = x;
+                    while (x < large_.cols && values[x] != 0) x++;
+                    runs.emplace_back(first, x);
                 }
+            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++) {
+                double* const row = sums[y - j];
+                const double* const weights = templ[j];
+                for (const Range& run : runs)  // the longer loop is the inner one
+                    if (run.size() > templ.cols)
+                        for (int i = 0; i < templ.cols; i++)
+                            forValues(std::max(run.start, i), std::min(run.end, i + sums.cols),
+                                      [=, to = row - i, weight = weights[i]](int x) { to[x] += weight * values[x]; });
+                    else
+                        for (int x = run.start; x < run.end; x++)
+                            forValues(std::max(0, x - sums.cols + 1), std::min(x + 1, templ.cols),
+                                      [=, to = row + x, value = values[x]](int i) { to[-i] += weights[i] * value; });
+            }
         }
     }
 
