@@ -42,6 +42,15 @@ TEST(Contours, LengthsAndAreas) {
     Mat table(4, 2, KX_32SC2, Scalar(7, 7));
     Mat(square).copyTo(table.col(1));
     EXPECT_EQ(contourArea(table.col(1)), 100);
+    // Coordinates that no float holds.
+    std::vector<Point> far = {{0, 0}, {1001, 0}, {1001, 999}, {0, 999}};
+    for (Point& p : far) p += Point(350000001, 560000003);
+    EXPECT_EQ(contourArea(far), 1001 * 999);
+    EXPECT_EQ(arcLength(far, true), 4000);
+    Point2f center;
+    float radius;
+    minEnclosingCircle(far, center, radius);
+    EXPECT_NEAR(radius, std::hypot(1001, 999) / 2, 1e-3);
 }
 
 TEST(Contours, Rectangles) {

@@ -281,6 +281,28 @@ TEST(Polygons, AreTheirOutlineAndWhatIsInside) {
     }
 }
 
+// However far away the corners of an edge are, it runs where they lead it: here through the middle of the image.
+TEST(Polygons, HaveFarCorners) {
+    for (int far : {1000, 100000, 1000000, 100000000}) {
+        const Point a(50 - far, 50 - 2 * far), b(50 + far, 50 + 2 * far);
+        const std::vector<Point> triangle = {a, b, {b.x, a.y}};
+        const Mat any = drawn({100, 100}, [&](Mat& to) { fillPoly(to, triangle, white); });
+        const Mat convex = drawn({100, 100}, [&](Mat& to) { fillConvexPoly(to, triangle, white); });
+        const Mat thick = drawn({100, 100}, [&](Mat& to) { line(to, a, b, white, 21); });
+        for (int y = 0; y < 100; y++)
+            for (int x = 0; x < 100; x++) {
+                const double right = x - 50 - (y - 50) / 2., beside = std::abs(right) * 2 / std::sqrt(5.);
+                if (std::abs(right) > 1) {
+                    ASSERT_EQ(any.at<uchar>(y, x) != 0, right > 0) << far << ": " << x << ", " << y;
+                    ASSERT_EQ(convex.at<uchar>(y, x) != 0, right > 0) << far << ": " << x << ", " << y;
+                }
+                if (std::abs(beside - 10.5) > 1.5) {
+                    ASSERT_EQ(thick.at<uchar>(y, x) != 0, beside < 10.5) << far << ": " << x << ", " << y;
+                }
+            }
+    }
+}
+
 TEST(Drawing, FarOutsideCostsNothing) {
     constexpr int far = 2000000000;
     const Size size(50, 40);
@@ -372,6 +394,14 @@ TEST(Drawing, CombinesLines) {
     const std::vector<std::vector<Point>> lists = {{}, {{1, 1}}, {{0, 3}, {2, 3}}};
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, false, white); }), ".....\n.....\n.....\n###..\n.....\n");
     EXPECT_EQ(picture(5, 5, [&](Mat& m) { polylines(m, lists, true, white); }), ".....\n.#...\n.....\n###..\n.....\n");
+    const std::vector<Point> none;
+    const Mat untouched = drawn({5, 5}, [&](Mat& m) {
+        fillConvexPoly(m, none, white);
+        fillPoly(m, none, white);
+        polylines(m, none, true, white);
+        drawContours(m, none, -1, white);
+    });
+    EXPECT_EQ(countNonZero(untouched), 0);
 }
 
 TEST(Drawing, RefusesOtherArguments) {
@@ -384,6 +414,7 @@ TEST(Drawing, RefusesOtherArguments) {
     EXPECT_ERROR(-215, "The destination has no data", kxLine(&bare, {0, 0}, {4, 4}, {}, 1, 8, 0));
     EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", line(m, {0, 0}, {1, 1}, white, 1, LINE_8, 17));
     EXPECT_ERROR(-215, "connectivity == 8 || connectivity == 4", line(m, {0, 0}, {1, 1}, white, 1, 5));
+    EXPECT_ERROR(-211, "The rows are too long", line(Mat(2, 9, KX_8U, m.data, size_t(1) << 32), {0, 0}, {1, 1}, white));
     EXPECT_ERROR(-215, "thickness <= MAX_THICKNESS", rectangle(m, {0, 0}, {1, 1}, white, 32768));
     EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", rectangle(m, Rect(0, 0, 5, 5), white, 1, LINE_8, -1));
     EXPECT_ERROR(-215, "radius >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT",

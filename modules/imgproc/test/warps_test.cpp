@@ -144,6 +144,17 @@ TEST(WarpMatrices, FromPoints) {
     const Mat three = Mat(from).rowRange(0, 3).reshape(1);
     expectMapped(getAffineTransform(three, Mat(to).rowRange(0, 3)), 3);
 
+    // Coordinates of maps
+    const std::vector<Point2f> corners = {{0, 0}, {1999, 3}, {2, 1500}, {1990, 1490}},
+                               places = {
+                                   {4500000, 5600000}, {4501000, 5600010}, {4500007, 5599250}, {4501003, 5599251}};
+    const Mat_<double> toMap = getPerspectiveTransform(corners, places);
+    for (int i = 0; i < 4; i++) {
+        const auto sum = [&](int k) { return toMap(k, 0) * corners[i].x + toMap(k, 1) * corners[i].y + toMap(k, 2); };
+        EXPECT_NEAR(sum(0) / sum(2), places[i].x, 1e-3);
+        EXPECT_NEAR(sum(1) / sum(2), places[i].y, 1e-3);
+    }
+
     const Point2f line[] = {{0, 0}, {1, 0}, {2, 0}, {0, 1}};
     EXPECT_EQ(norm(getAffineTransform(line, to.data())), 0);
     const Mat_<double> m = getPerspectiveTransform(line, to.data());

@@ -14,9 +14,10 @@ double arcLength(InputArray curve, bool closed) {
     const int n = points.size();
     if (n < 2) return 0;
     double length = 0;
-    Point2f previous = points[closed ? n - 1 : 0];
+    Point2d previous = points.exact(closed ? n - 1 : 0);
     for (int i = 0; i < n; i++) {
-        const Point2f p = points[i], d = p - previous;
+        const Point2d p = points.exact(i);
+        const Point2f d(p - previous);
         length += std::sqrt(std::fma(d.x, d.x, d.y * d.y));
         previous = p;
     }
@@ -28,9 +29,11 @@ double contourArea(InputArray contour, bool oriented) {
     const int n = points.size();
     if (n == 0) return 0;
     double sum = 0;
-    Point2d previous = points[n - 1];
+    // Products of large integers have more digits than a double, those of their differences rarely do.
+    const Point2d origin = points.isFloat() ? Point2d() : points.exact(0);
+    Point2d previous = points.exact(n - 1) - origin;
     for (int i = 0; i < n; i++) {
-        const Point2d p = points[i];
+        const Point2d p = points.exact(i) - origin;
         sum += previous.x * p.y - previous.y * p.x;
         previous = p;
     }
@@ -152,7 +155,7 @@ constexpr size_t kMost = 2000;
 
 // Takes a time that may grow with the third power of the number of points, if they come in order.
 Circle enclose(const PointList& points, const std::vector<int>& chosen) {
-    const auto at = [&](int i) { return Point2d(points[chosen[i]]); };
+    const auto at = [&](int i) { return points.exact(chosen[i]); };
     const int n = static_cast<int>(chosen.size());
     Circle circle;
     if (n > 0) circle = Circle(at(0), at(std::min(n - 1, 1)));
@@ -176,7 +179,7 @@ void minEnclosingCircle(InputArray array, Point2f& center, float& radius) {
     std::vector<int> chosen;
     Circle circle;
     const auto distanceTo = [&](int i) {  // what isn't finite counts nowhere
-        const double d = Circle::length(Point2d(points[i]) - circle.center);
+        const double d = Circle::length(points.exact(i) - circle.center);
         return std::isfinite(d) ? d : -1;
     };
     // A circle rests on few points: the farthest one outside joins them until there is none.

@@ -20,6 +20,7 @@ public:
     int size() const { return count_; }
     bool isFloat() const { return isFloat_; }
     Point2f operator[](int i) const { return isFloat_ ? mat_.ptr<Point2f>()[i] : Point2f(mat_.ptr<Point>()[i]); }
+    Point2d exact(int i) const { return isFloat_ ? Point2d((*this)[i]) : Point2d(integers()[i]); }
     const Point* integers() const { return mat_.ptr<Point>(); }
 
 private:

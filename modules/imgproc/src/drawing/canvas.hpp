@@ -43,6 +43,13 @@ inline int fittingLineType(int lineType, const Mat& image) {
     return lineType == LINE_ANTIALIASED && image.depth() != KX_8U ? int(LINE_8) : lineType;
 }
 
+// How far an edge that goes `aside` in `rows` rows has come after some of them. `slope` is its rounded way a row, whose
+// error would grow with their number.
+inline int64 wayAfter(int64 skipped, int64 slope, int64 aside, int64 rows) {
+    if (skipped < kPixel) return slope * skipped;
+    return static_cast<int64>(static_cast<__int128>(aside) * skipped / rows);
+}
+
 // One pixel wide; the first one between whole pixels.
 void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connectivity);
 void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2);

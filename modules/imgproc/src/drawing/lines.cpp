@@ -1,5 +1,6 @@
 // Lines: clipping them, walking along them, and drawing them.
 #include <cfloat>
+#include <climits>
 #include <cmath>
 #include <cstdlib>
 
@@ -68,6 +69,7 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
       baseStep(0),
       extraStep(0) {
     KX_Assert(connectivity == 8 || connectivity == 4);
+    KX_Require(img.step[0] + img.elemSize() <= INT_MAX, Error::OutOfRange, "The rows are too long");
     if (!clipLine(Size(img.cols, img.rows), pt1, pt2)) return;
     rowStride = static_cast<int>(img.step[0]);
     pixelBytes = static_cast<int>(img.elemSize());

@@ -67,7 +67,8 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
         } else {
             next = std::max(next, std::min({sides[0].end, sides[1].end, end, int64(0)}));
         }
-        for (Side& side : sides) side.x += side.slope * (next - y);
+        for (Side& side : sides)
+            side.x += wayAfter(next - y, side.slope, shifted(points[side.vertex], up).x - side.x, side.end - y);
         y = next;
     }
 }
@@ -89,7 +90,8 @@ void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) 
         const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
         if (top.y != bottom.y && bottom.y > 0 && top.y < canvas_.height()) {
             const int64 slope = (to.x - from.x) / (to.y - from.y), above = std::max<int64>(-top.y, 0);
-            edges_.push_back({top.y + above, bottom.y, top.x + slope * above, slope});
+            const int64 way = wayAfter(above, slope, bottom.x - top.x, bottom.y - top.y);
+            edges_.push_back({top.y + above, bottom.y, top.x + way, slope});
         }
         from = to;
     }
@@ -143,6 +145,7 @@ void fillConvexPoly(InputOutputArray _img, const Point* pts, int npts, const Sca
 
 void fillConvexPoly(InputOutputArray img, InputArray _points, const Scalar& color, int lineType, int shift) {
     Mat points = _points.getMat();
+    if (points.empty()) return;
     if (!points.isContinuous()) points = points.clone();
     KX_Assert(points.checkVector(2, KX_32S) >= 0);
     fillConvexPoly(img, points.ptr<Point>(), points.checkVector(2, KX_32S), color, lineType, shift);

@@ -39,11 +39,11 @@ Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMet
     for (int i = 0; i < 4; i++)
         for (int k = 0; k < 2; k++) {
             double* const e = equations[i + 4 * k];
-            const float x = src[i].x, y = src[i].y, to = k ? dst[i].y : dst[i].x;
+            const double x = src[i].x, y = src[i].y, to = k ? dst[i].y : dst[i].x;
             e[3 * k] = x;
             e[3 * k + 1] = y;
             e[3 * k + 2] = 1;
-            e[6] = -x * to;  // in single precision
+            e[6] = -x * to;
             e[7] = -y * to;
             sides[i + 4 * k] = to;
         }
