@@ -301,6 +301,10 @@ TEST(Mat, HeadersOfOneBufferGrowApart) {
     c.adjustROI(0, -2, 0, 0);
     c.push_back(9);
     EXPECT_EQ(a.at<int>(3), 5);
+    c = a.getUMat(READ_ACCESS).getMat(READ_ACCESS);
+    c.pop_back();
+    c.push_back(9);
+    EXPECT_EQ(a.at<int>(4), 5);
 }
 
 // Another header that looks at the rows costs no copy of them.

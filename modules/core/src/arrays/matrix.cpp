@@ -220,12 +220,13 @@ bool fits(const Mat& m, size_t rows, ptrdiff_t bytes) {
 }
 
 // Takes the room for so many rows behind the last one, if there is any. Headers that share the buffer want the same
-// room: the first one gets it whose own rows are the last in use. A single holder always does.
+// room: the first one gets it whose own rows are the last in use. A single holder always does, unless the rows are those
+// of an array that it was made from by way of a `UMat`.
 bool takeRoom(const Mat& m, size_t rows) {
     if (m.isSubmatrix() || !fits(m, rows, m.datacap - m.datatail)) return false;
     if (!m.u) return true;
     uchar *last = m.datatail, *const end = last + rows * m.step[0];
-    if (detail::refs(m.u) == detail::HostRef) {
+    if (detail::refs(m.u) == detail::HostRef && !m.u->originalUMatData) {
         m.u->usedEnd = end;
         return true;
     }
