@@ -227,10 +227,7 @@ public:
         if (limit < infinite) large_ = Mat_<double>(plane.size(), 0.);
         for (double* p = first; p < end; p++) {
             if (exponent(*p) < limit) continue;
-            if (std::isfinite(*p)) {
-                large_[0][p - first] = *p;
-                largeCount_++;
-            }
+            if (std::isfinite(*p)) large_[0][p - first] = *p;
             *p = 0;
         }
     }
@@ -246,14 +243,17 @@ public:
             if (countNonZero(pixels) && countNonZero(weights)) dilate(pixels, seen, weights, Point(0, 0));
             return seen(Rect(Point(), sums.size()));
         };
-        // To add a short row takes as long as 16 values more. Where values come near the limit of doubles, the sums of
-        // a transform would pass it.
-        if (largeCount_ * (templ.rows * (templ.cols + 16.)) > 32. * large_.total() && norm(large_, NORM_INF) < 1e290) {
+        const std::vector<Run> runs = findRuns();
+        double work = 0;  // to add a short row takes as long as 16 values more
+        for (const Run& run : runs)
+            work += std::min(run.length, templ.cols) * (std::max(run.length, templ.cols) + 16.) * templ.rows;
+        // Where values come near the limit of doubles, the sums of a transform would pass it.
+        if (work > 32. * large_.total() && norm(large_, NORM_INF) < 1e290) {
             const Mat seen = thatSee(large_ != 0, templ != 0);
             correlate(large_);
             add(sums, large_(Rect(Point(), sums.size())), sums, seen);
-        } else if (largeCount_ > 0) {
-            addOneByOne(sums, templ);
+        } else {
+            for (const Run& run : runs) addRun(run, sums, templ);
         }
         if (nan_.empty()) return;
 
@@ -266,35 +266,44 @@ public:
     }
 
 private:
-    void addOneByOne(Mat_<double> sums, const Mat_<double>& templ) const {
-        std::vector<Range> runs;  // of large values
+    // Large values side by side.
+    struct Run {
+        int y, x, length;
+    };
+
+    std::vector<Run> findRuns() const {
+        std::vector<Run> runs;
         for (int y = 0; y < large_.rows; y++) {
             const double* const values = large_[y];
-            runs.clear();
-            for (int x = 0; x < large_.cols; x++)
-                if (values[x] != 0) {
-                    const int first = x;
-                    while (x < large_.cols && values[x] != 0) x++;
-                    runs.emplace_back(first, x);
-                }
-            for (int j = std::max(0, y - sums.rows + 1); j <= std::min(y, templ.rows - 1); j++) {
-                double* const row = sums[y - j];
-                const double* const weights = templ[j];
-                for (const Range& run : runs)  // the longer loop is the inner one
-                    if (run.size() > templ.cols)
-                        for (int i = 0; i < templ.cols; i++)
-                            forValues(std::max(run.start, i), std::min(run.end, i + sums.cols),
-                                      [=, to = row - i, weight = weights[i]](int x) { to[x] += weight * values[x]; });
-                    else
-                        for (int x = run.start; x < run.end; x++)
-                            forValues(std::max(0, x - sums.cols + 1), std::min(x + 1, templ.cols),
-                                      [=, to = row + x, value = values[x]](int i) { to[-i] += weights[i] * value; });
+            for (int x = 0; x < large_.cols; x++) {
+                const int first = x;
+                while (x < large_.cols && values[x] != 0) x++;
+                if (x > first) runs.push_back({y, first, x - first});
             }
         }
+        return runs;
     }
 
-    Mat_<double> large_;  // in a plane of their own, if there are any
-    int largeCount_ = 0;
+    // The longer loop is the inner one, and goes down all rows before it meets the same sums again.
+    void addRun(const Run& run, Mat_<double> sums, const Mat_<double>& templ) const {
+        const double* const values = large_[run.y];
+        const int end = run.x + run.length, top = std::max(0, run.y - sums.rows + 1),
+                  bottom = std::min(run.y + 1, templ.rows);
+        if (run.length > templ.cols)
+            for (int i = 0; i < templ.cols; i++)
+                for (int j = top; j < bottom; j++)
+                    forValues(
+                        std::max(run.x, i), std::min(end, i + sums.cols),
+                        [=, to = sums[run.y - j] - i, weight = templ(j, i)](int x) { to[x] += weight * values[x]; });
+        else
+            for (int x = run.x; x < end; x++)
+                for (int j = top; j < bottom; j++)
+                    forValues(
+                        std::max(0, x - sums.cols + 1), std::min(x + 1, templ.cols),
+                        [=, to = sums[run.y - j] + x, weights = templ[j]](int i) { to[-i] += weights[i] * values[x]; });
+    }
+
+    Mat_<double> large_;       // in a plane of their own, if there are any
     Mat above_, below_, nan_;  // likewise masks of the values that aren't finite
 };
 
