@@ -533,6 +533,11 @@ TEST(Arithm, EmptyArrays) {
     EXPECT_TRUE(dst.empty());
     compare(Mat(), Mat(), dst, CMP_EQ);
     EXPECT_TRUE(dst.empty());
+    Mat floats;
+    add(Mat(), 1, floats, noArray(), KX_32F);
+    absdiff(floats, Mat(), dst);
+    EXPECT_EQ(dst.type(), KX_32F);
+    EXPECT_EQ(norm(floats, Mat()), 0);
 
     std::vector<Point2f> points, result(3);
     multiply(points, 2, result);

@@ -331,7 +331,8 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     } else if (_dst.fixedType()) {
         depth = _dst.depth();
     } else {
-        KX_Require(!arrays || type1 == type2, Error::BadArgument,
+        // of two frames that aren't there, one may come from a filter to floats and the other from nowhere
+        KX_Require(!arrays || type1 == type2 || src1.empty(), Error::BadArgument,
                    "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
                    "array type must be explicitly specified");
     }

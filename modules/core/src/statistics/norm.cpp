@@ -222,7 +222,8 @@ double norm(InputArray _src, int normType, InputArray _mask) {
 }
 
 double norm(InputArray _src1, InputArray _src2, int normType, InputArray _mask) {
-    KX_Assert(_src1.sameSize(_src2) && _src1.type() == _src2.type());
+    KX_Check(_src1.sameSize(_src2) && (_src1.type() == _src2.type() || _src1.empty()),
+             "_src1.sameSize(_src2) && _src1.type() == _src2.type()");
     const Mat src1 = _src1.getMat(), src2 = _src2.getMat(), mask = _mask.getMat();
     KX_Assert(src1.empty() == src2.empty());
     if (normType & NORM_REL_FLAG)
