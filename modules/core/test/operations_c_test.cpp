@@ -232,6 +232,11 @@ TEST(OperationsFromC, OfOtherShapes) {
     kxRandShuffle(&hf, &state, 1);
     randShuffle(other, 1, &rng);
     EXPECT_TRUE(same(shuffled, other));
+    static uint64 unseeded;
+    rng = RNG(0);
+    kxRandArr(&unseeded, &hn, 1, {{3, 3, 3, 3}}, {{2, 2, 2, 2}});
+    rng.fill(drawn, RNG::NORMAL, 3, 2);
+    EXPECT_TRUE(same(random, drawn));
 
     const Mat samples = Mat_<float>{{0}, {1}, {10}, {11}, {2}, {12}};
     Mat labels(6, 1, KX_32S), centers(2, 1, KX_32F);

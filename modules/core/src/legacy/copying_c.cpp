@@ -56,16 +56,23 @@ void kxRepeat(const KxArr* srcarr, KxArr* dstarr) {
     repeat(src, dst.rows / src.rows, dst.cols / src.cols, dst);
 }
 
-// ---- Random numbers. The state of a generator is its first and only word. ----
+// ---- Random numbers ----
+
+// The state of a generator is its first and only word. No sequence leads to 0, or out of it: who passes it has not
+// chosen a seed.
+static RNG& generatorOf(uint64* word) {
+    if (!word) return theRNG();
+    if (*word == 0) *word = RNG(0).state;
+    return *reinterpret_cast<RNG*>(word);
+}
 
 void kxRandArr(uint64* rng, KxArr* arr, int distType, KxScalar param1, KxScalar param2) {
     ResultMat m(arr);
-    RNG& generator = rng ? *reinterpret_cast<RNG*>(rng) : theRNG();
-    generator.fill(m, distType == 1 ? RNG::NORMAL : RNG::UNIFORM, fromC(param1), fromC(param2));
+    generatorOf(rng).fill(m, distType == 1 ? RNG::NORMAL : RNG::UNIFORM, fromC(param1), fromC(param2));
 }
 void kxRandShuffle(KxArr* arr, uint64* rng, double iterationFactor) {
     ResultMat m(arr);
-    randShuffle(m, iterationFactor, reinterpret_cast<RNG*>(rng));
+    randShuffle(m, iterationFactor, &generatorOf(rng));
 }
 
 // ---- Conversion ----
