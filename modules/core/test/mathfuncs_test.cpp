@@ -107,7 +107,7 @@ const MathCase mathCases[] = {
      -5,
      5,
      {1e-5, 1e-5},
-     {0xd07f526073fe8440, 0xdd213a5b91cc2b19}},
+     {0xd07f526073fe8440, 0x9ce6c94557d03f90}},
 };
 
 Mat ramp(const std::vector<int>& sizes, int type, double lo, double hi, int seed) {
@@ -233,6 +233,14 @@ TEST(MathFuncs, GiveTheKnownValues) {
         EXPECT_EQ(cosine, x.at<float>(0)) << angle;
         EXPECT_EQ(sine, y.at<float>(0)) << angle;
     }
+    const double far[][3] = {{360e9 + 90, 0, 1}, {-360e9 - 45, 0.70710678, -0.70710678}};
+    for (const auto& [angle, cosine, sine] : far)
+        for (const bool inDegrees : {true, false}) {
+            Mat a(1, 1, KX_64F, Scalar(inDegrees ? angle : angle / 180 * 3.141592653589793)), x;
+            polarToCart(noArray(), a, x, a, inDegrees);
+            EXPECT_NEAR(cosine, x.at<double>(0), 1e-5) << angle;
+            EXPECT_NEAR(sine, a.at<double>(0), 1e-5) << angle;
+        }
 }
 
 TEST(MathFuncs, PowersSaturateAndKeepTheirLimits) {

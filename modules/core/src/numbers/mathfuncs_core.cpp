@@ -115,7 +115,7 @@ struct SinCos {
 };
 
 // From the sine and cosine of the nearest 64th of a turn and short series for the rest.
-inline SinCos sinCosOf(float angle, double stepsPerUnit) {
+inline SinCos sinCosOf(double angle, double stepsPerUnit) {
     const double steps = angle * stepsPerUnit, whole = std::rint(steps), t = steps - whole;
     const double inTurn = whole - 64 * std::floor(whole * 0x1p-6);  // exact for angles of any size
     const auto k = std::bit_cast<uint64_t>(inTurn + 0x1p52);        // its low bits are the integer
@@ -246,11 +246,13 @@ template void cartToPolar(const double*, const double*, double*, double*, int, b
 
 template <class T>
 void polarToCart(const T* magnitude, const T* angle, T* x, T* y, int n, bool inDegrees) {
-    const double stepsPerUnit = inDegrees ? 64 / 360. : 10.185916357881302;
+    const double stepsPerUnit = inDegrees ? 64 / 360. : 10.185916357881302, turn = inDegrees ? 360 : 6.283185307179586;
     KX_INDEPENDENT
     for (int i = 0; i < n; i++) {
         const T length = magnitude ? magnitude[i] : 1;
-        const SinCos a = sinCosOf((float)angle[i], stepsPerUnit);
+        // Single precision is enough for an angle within a turn. Beyond, it would lose more and more of it.
+        const double single = (float)angle[i], exact = std::abs(angle[i]) > turn ? angle[i] : single;
+        const SinCos a = sinCosOf(exact, stepsPerUnit);
         x[i] = a.cos * length;
         y[i] = a.sin * length;
     }
