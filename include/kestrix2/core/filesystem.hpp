@@ -44,7 +44,7 @@ KX_API void glob_relative(const std::string& directory, const std::string& patte
 // it is made if need be. Empty if there is none, "disabled" if the variable says so.
 KX_API std::string getCacheDirectory(const char* subDirectory, const char* configurationName = nullptr);
 
-// Keeps other processes out of an existing file, but not other threads of this one.
+// Keeps all others who lock an existing file out of it: other processes, and this one through another FileLock.
 class KX_API FileLock {
 public:
     explicit FileLock(const char* path);
@@ -60,7 +60,7 @@ public:
     void unlock_shared();
 
 private:
-    int handle;
+    int handle, process;
 };
 
 }  // namespace utils::fs

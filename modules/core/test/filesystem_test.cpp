@@ -142,6 +142,13 @@ TEST_F(Filesystem, LocksKeepOtherProcessesOut) {
     };
     lock.lock();
     EXPECT_FALSE(othersMay(F_RDLCK));
+    close(open("file", O_RDONLY));
+    if (fork() == 0) {
+        lock.unlock();  // it has none yet
+        _exit(0);
+    }
+    wait(nullptr);
+    EXPECT_FALSE(othersMay(F_RDLCK)) << "lost to another handle or process";
     lock.unlock();
     lock.lock_shared();
     EXPECT_TRUE(othersMay(F_RDLCK));

@@ -56,15 +56,32 @@ void removeEntry(int parent, const char* name, const std::string& path) {
         KX_Log(Error, (directory ? "Can't remove directory: " : "Can't remove file: ") + path);
 }
 
-bool setLock(int handle, int command, short type) {
+// The lock belongs to the open file, not to the process, which would lose it as soon as it closes any handle of that
+// file. Only very old systems and emulators know no such locks.
+bool setLock(int handle, short type) {
     struct flock wholeFile = {};
     wholeFile.l_type = type;
     wholeFile.l_whence = SEEK_SET;
-    int result;
-    do {
-        result = fcntl(handle, command, &wholeFile);
-    } while (result == -1 && errno == EINTR);
-    return result != -1;
+    const auto set = [&](int command) {
+        int result;
+        do {
+            result = fcntl(handle, command, &wholeFile);
+        } while (result == -1 && errno == EINTR);
+        return result != -1;
+    };
+    return set(F_OFD_SETLKW) || (errno == EINVAL && set(F_SETLKW));
+}
+
+// A forked process shares the open files of its parent, and their locks. It needs one of its own.
+bool setOwnLock(int handle, int& process, short type) {
+    if (process != getpid()) {
+        const int own = open(("/proc/self/fd/" + std::to_string(handle)).c_str(), O_RDWR | O_CLOEXEC);
+        if (own == -1) return false;
+        dup3(own, handle, O_CLOEXEC);
+        close(own);
+        process = getpid();
+    }
+    return setLock(handle, type);
 }
 
 }  // namespace
@@ -129,15 +146,18 @@ std::string getCacheDirectory(const char*, const char* configurationName) {
     return isSlash(path.back()) ? path : path + "/";
 }
 
-FileLock::FileLock(const char* path) : handle(open(path, O_RDWR | O_CLOEXEC)) {
+FileLock::FileLock(const char* path) : handle(open(path, O_RDWR | O_CLOEXEC)), process(getpid()) {
     KX_RequireIn("Impl", handle != -1, Error::AssertionFailed, "handle != -1");
 }
-FileLock::~FileLock() { close(handle); }
+FileLock::~FileLock() {
+    if (process == getpid()) setLock(handle, F_UNLCK);  // which forked processes may hold open
+    close(handle);
+}
 
-void FileLock::lock() { KX_Check(setLock(handle, F_SETLKW, F_WRLCK), "pImpl->lock()"); }
-void FileLock::lock_shared() { KX_Check(setLock(handle, F_SETLKW, F_RDLCK), "pImpl->lock_shared()"); }
-void FileLock::unlock() { KX_Check(setLock(handle, F_SETLK, F_UNLCK), "pImpl->unlock()"); }
-void FileLock::unlock_shared() { KX_Check(setLock(handle, F_SETLK, F_UNLCK), "pImpl->unlock_shared()"); }
+void FileLock::lock() { KX_Check(setOwnLock(handle, process, F_WRLCK), "pImpl->lock()"); }
+void FileLock::lock_shared() { KX_Check(setOwnLock(handle, process, F_RDLCK), "pImpl->lock_shared()"); }
+void FileLock::unlock() { KX_Check(setOwnLock(handle, process, F_UNLCK), "pImpl->unlock()"); }
+void FileLock::unlock_shared() { KX_Check(setOwnLock(handle, process, F_UNLCK), "pImpl->unlock_shared()"); }
 
 }  // namespace utils::fs
 }  // namespace kx
