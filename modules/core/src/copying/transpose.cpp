@@ -113,13 +113,13 @@ template <int Bytes>
 void transposeTo(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     constexpr int width = 64, height = Bytes > 8 ? 16 : 64;
     constexpr size_t rowBytes = width * Bytes;
-    for (int y = 0; y < size.height; y += height)
-        for (int x = 0; x < size.width; x += width) {
-            const uchar* const s = src + y * sstep + size_t(x) * Bytes;
-            const Size tile(std::min(width, size.width - x), std::min(height, size.height - y));
+    for (ptrdiff_t y = 0; y < size.height; y += height)
+        for (ptrdiff_t x = 0; x < size.width; x += width) {
+            const uchar* const s = src + y * sstep + x * Bytes;
+            const Size tile(std::min<ptrdiff_t>(width, size.width - x), std::min<ptrdiff_t>(height, size.height - y));
             if (x + width < size.width)
                 for (int i = 0; i < tile.height; i++) prefetch(s + i * sstep + rowBytes, rowBytes);
-            transposeTile<Bytes>(s, sstep, dst + x * dstep + size_t(y) * Bytes, dstep, tile);
+            transposeTile<Bytes>(s, sstep, dst + x * dstep + y * Bytes, dstep, tile);
         }
 }
 

@@ -14,6 +14,7 @@
 #include "core/src/random/rand_draws.hpp"
 #include "core/src/random/rand_values.hpp"
 #include "core/src/system/core_tls.hpp"
+#include "core/src/system/singleton.hpp"
 #include "kestrix2/core/rng.hpp"
 
 namespace kx {
@@ -52,7 +53,7 @@ struct Ziggurat {
 // Writes `count` normal numbers. Their draws read the state before they step, where all others step first: the first
 // normal number of a generator depends on its seed itself, and known sequences begin with it.
 void gaussianZiggurat32f(float* out, int count, uint64& state) {
-    static const Ziggurat table;
+    const Ziggurat& table = lazySingleton<Ziggurat>();
     RNG rng(state);
     const auto draw = [&] {
         const auto bits = static_cast<uint32_t>(rng.state);
@@ -346,8 +347,8 @@ void randShuffle_(Mat& mat, uint32_t total, RNG& rng) {
     Element* others[ahead];
     for (uint32_t y = 0; y < rows; y++) {
         Element* const elements = reinterpret_cast<Element*>(mat.data + y * mat.step[0]);
-        for (uint32_t x = 0; x < cols; x += ahead) {
-            const uint32_t n = std::min(ahead, cols - x);
+        for (uint32_t x = 0, n; x < cols; x += n) {
+            n = std::min(ahead, cols - x);
             for (uint32_t i = 0; i < n; i++) {
                 others[i] = address(all.remainder(rng.next()));
                 __builtin_prefetch(others[i], 1);

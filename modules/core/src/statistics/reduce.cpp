@@ -57,7 +57,7 @@ void reduceToRow(const Mat& src, const Mat& dst) {
         std::copy_n(src.ptr<S>() + x, n, part);
         int y = 1;
         const auto join = [&](auto together) {
-            for (; y + together <= src.rows; y += together) {
+            for (; together <= src.rows - y; y += together) {
                 const uchar* const row = src.ptr(y) + x * sizeof(S);
                 for (size_t i = 0; i < n; i++)
                     for (int r = 0; r < together; r++)
@@ -72,7 +72,7 @@ void reduceToRow(const Mat& src, const Mat& dst) {
 
 // Several rows at a time: what one of them waits for, the others make use of.
 template <class Op, class S, class D, int rows>
-void reduceColumns(const uchar* src, size_t step, D* dst, size_t dstep, int cols, int cn) {
+void reduceColumns(const uchar* src, size_t step, D* dst, size_t dstep, int cols, ptrdiff_t cn) {
     const auto at = [=](int r, int j) { return static_cast<D>(reinterpret_cast<const S*>(src + r * step)[j * cn]); };
     D even[rows], odd[rows];
     for (int r = 0; r < rows; r++) {
@@ -80,7 +80,7 @@ void reduceColumns(const uchar* src, size_t step, D* dst, size_t dstep, int cols
         odd[r] = cols > 1 ? at(r, 1) : even[r];
     }
     int j = 2;
-    for (; j + 4 <= cols; j += 4)
+    for (; 4 <= cols - j; j += 4)
         for (int r = 0; r < rows; r++) {
             even[r] = Op()(Op()(even[r], at(r, j)), at(r, j + 2));
             odd[r] = Op()(Op()(odd[r], at(r, j + 1)), at(r, j + 3));
@@ -98,7 +98,7 @@ void reduceToColumn(const Mat& src, const Mat& dst) {
     for (int c = 0; c < cn; c++) {
         int y = 0;
         const auto reduce = [&]<int rows>(std::integral_constant<int, rows>) {
-            for (; y + rows <= src.rows; y += rows)
+            for (; rows <= src.rows - y; y += rows)
                 reduceColumns<Op, S, D, rows>(src.ptr(y) + c * sizeof(S), src.step[0],
                                               const_cast<D*>(dst.ptr<D>(y)) + c, dstep, src.cols, cn);
         };
@@ -176,8 +176,10 @@ void addBytesToRow(const Mat& src, const Mat& dst) {
     for (size_t x = 0; x < width; x += strip) {
         const size_t n = std::min(strip, width - x);
         uint64 total[strip] = {};
-        for (int y = 0; y < src.rows; y += 256)
-            addRows(src.ptr(y) + x, src.step[0], std::min(256, src.rows - y), n, total);
+        for (int y = 0, rows; y < src.rows; y += rows) {
+            rows = std::min(256, src.rows - y);
+            addRows(src.ptr(y) + x, src.step[0], rows, n, total);
+        }
         for (size_t i = 0; i < n; i++) result[x + i] = fromTotal<D>(total[i]);
     }
 }
@@ -194,9 +196,10 @@ void addBytesToColumn(const Mat& src, const Mat& dst) {
             continue;
         }
         uint64 total[KX_CN_MAX] = {};
-        for (int x = 0; x < src.cols; x += most) {
+        for (int x = 0, n; x < src.cols; x += n) {
+            n = std::min(most, src.cols - x);
             int sums[KX_CN_MAX] = {};
-            add(row + size_t(x) * cn, nullptr, reinterpret_cast<uchar*>(sums), std::min(most, src.cols - x), cn);
+            add(row + size_t(x) * cn, nullptr, reinterpret_cast<uchar*>(sums), n, cn);
             for (int c = 0; c < cn; c++) total[c] += sums[c];
         }
         for (int c = 0; c < cn; c++) result[c] = fromTotal<D>(total[c]);
