@@ -1,4 +1,6 @@
 #include <dlfcn.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <barrier>
@@ -71,8 +73,29 @@ TEST(Tls, ThreadNumbersAreDistinct) {
     for (int i = 1; i < threads; i++) EXPECT_EQ(ids[i], ids[0] + i);
 }
 
+// The threads of a process are missing in its children, whatever they were doing.
+TEST(Tls, ForkedProcessesWaitForNobody) {
+    std::atomic<bool> ended{false};
+    std::thread busy([&] {
+        while (!ended) TLSData<Counted>().get();
+    });
+    int failed = 0;
+    for (int i = 0; i < 200 && !failed; i++) {
+        const pid_t child = fork();
+        if (child == 0) {
+            alarm(10);
+            TLSData<Counted>().get();
+            _exit(0);
+        }
+        waitpid(child, &failed, 0);
+    }
+    ended = true;
+    busy.join();
+    EXPECT_EQ(failed, 0);
+}
+
 // A process has few keys for thread-local data, and may load and unload the library any number of times.
-TEST(Tls, AnUnloadedLibraryHoldsNoKey) {
+TEST(Tls, AnUnloadedLibraryHoldsNothing) {
 #ifdef __SANITIZE_ADDRESS__
     GTEST_SKIP() << "the sanitizer allows no second copy of the library's variables";
 #endif
@@ -91,8 +114,13 @@ TEST(Tls, AnUnloadedLibraryHoldsNoKey) {
     std::filesystem::remove(copy);
     ASSERT_TRUE(handle) << dlerror();
     EXPECT_EQ(reinterpret_cast<int (*)()>(dlsym(handle, "_ZN2kx5utils11getThreadIDEv"))(), 0);
+    void* const block = reinterpret_cast<void* (*)(size_t)>(dlsym(handle, "_ZN2kx10fastMallocEm"))(64 << 20);
+    reinterpret_cast<void (*)(void*)>(dlsym(handle, "_ZN2kx8fastFreeEPv"))(block);
     dlclose(handle);
     EXPECT_EQ(nextKey(), before);
+    unsigned char resident;
+    const uintptr_t page = reinterpret_cast<uintptr_t>(block) & -uintptr_t(sysconf(_SC_PAGESIZE));
+    EXPECT_EQ(mincore(reinterpret_cast<void*>(page), 1, &resident), -1) << "a freed block is still there";
 }
 
 TEST(Tls, SingletonsAreMadeOnce) {

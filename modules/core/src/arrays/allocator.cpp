@@ -1,6 +1,7 @@
 // Buffer records and the allocators that make them.
 #include <atomic>
 
+#include "core/src/system/singleton.hpp"
 #include "kestrix2/core/mat.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/proxies.hpp"
@@ -119,14 +120,10 @@ std::atomic<MatAllocator*> defaultAllocator{nullptr};
 // The two objects below live as long as the process: arrays in static storage are released late.
 
 BufferPoolController* MatAllocator::getBufferPoolController(const char*) const {
-    static auto* const controller = new DummyBufferPoolController;
-    return controller;
+    return &lazySingleton<DummyBufferPoolController>();
 }
 
-MatAllocator* Mat::getStdAllocator() {
-    static auto* const allocator = new StdMatAllocator;
-    return allocator;
-}
+MatAllocator* Mat::getStdAllocator() { return &lazySingleton<StdMatAllocator>(); }
 
 MatAllocator* Mat::getDefaultAllocator() {
     MatAllocator* const a = defaultAllocator.load(std::memory_order_acquire);

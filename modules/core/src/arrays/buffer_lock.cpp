@@ -1,7 +1,10 @@
 // Records have no mutex of their own: their address selects one from a small pool.
 #include "kestrix2/core/umat.hpp"
 
+#include <pthread.h>
+
 #include <array>
+#include <new>
 #include <utility>
 
 #include "core/src/system/singleton.hpp"
@@ -14,9 +17,12 @@ constexpr size_t PoolSize = 31;
 
 size_t poolIndex(const UMatData* u) { return reinterpret_cast<uintptr_t>(u) % PoolSize; }
 
-std::recursive_mutex& poolMutex(const UMatData* u) {
-    return lazySingleton<std::array<std::recursive_mutex, PoolSize>>()[poolIndex(u)];
-}
+using Pool = std::array<std::recursive_mutex, PoolSize>;
+std::recursive_mutex& poolMutex(const UMatData* u) { return lazySingleton<Pool>()[poolIndex(u)]; }
+
+// The threads that hold some are missing in a forked process, which begins with a new pool.
+const int watchedForks =
+    pthread_atfork([] { lazySingleton<Pool>(); }, nullptr, [] { new (&lazySingleton<Pool>()) Pool; });
 
 // What the calling thread holds through its lock.
 struct Held {

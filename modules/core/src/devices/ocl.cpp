@@ -2,6 +2,7 @@
 #include "kestrix2/core/ocl.hpp"
 
 #include "core/src/system/core_tls.hpp"
+#include "core/src/system/singleton.hpp"
 #include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 
@@ -24,14 +25,18 @@ void setUseOpenCL(bool flag) {
 }
 
 bool internal::isOpenCLForced() {
-    static const bool forced = lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_FORCE", false);
-    return forced;
+    struct Forced {
+        const bool value = lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_FORCE", false);
+    };
+    return lazySingleton<Forced>().value;
 }
 
 bool internal::isPerformanceCheckBypassed() {
-    static const bool bypassed =
-        lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_PERF_CHECK_BYPASS", false);
-    return bypassed;
+    struct Bypassed {
+        const bool value =
+            lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_OPENCL_PERF_CHECK_BYPASS", false);
+    };
+    return lazySingleton<Bypassed>().value;
 }
 
 const Device& Device::getDefault() {

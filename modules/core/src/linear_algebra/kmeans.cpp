@@ -27,7 +27,7 @@ namespace {
 
 // Writes the squared distance of each query to each sample, a row a query.
 void measure(const Batch& queries, const Batch& samples, int dims, float* distances, size_t step) {
-    static const BatchFunc squares = getBatchFunc(KX_32F, KX_32F, NORM_L2SQR);
+    const BatchFunc squares = getBatchFunc(KX_32F, KX_32F, NORM_L2SQR);
     squares(queries, samples, dims, reinterpret_cast<uchar*>(distances), step);
 }
 

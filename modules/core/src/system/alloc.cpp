@@ -61,6 +61,12 @@ public:
         return oldest;
     }
 
+    // Frees all blocks and keeps the lock, so that there will be no others.
+    void close() {
+        if (!lock()) return;
+        while (count > 0) std::free(remove(0).raw);
+    }
+
     void* takeOldest() {
         if (!lock()) return nullptr;
         void* const oldest = count ? remove(0).raw : nullptr;
@@ -94,6 +100,9 @@ private:
 };
 
 constinit FreedBlocks freed;
+
+// A program may unload the library and go on. The priority is that of the last destructor to run.
+[[gnu::destructor(101)]] void giveBack() { freed.close(); }
 
 // Blocks for arrays of 4 MiB or more, which have an eighth more room, lie in large pages, if the system has any, each
 // somewhere else in its first one: arrays that begin alike compete for the same places in the caches.

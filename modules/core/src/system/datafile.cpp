@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <cstdio>
 #include <fstream>
-#include <mutex>
 
 #include "build_info.hpp"
 #include "core/src/system/singleton.hpp"
@@ -27,7 +26,6 @@ constexpr char dataFromBinary[] = "../../../etc";
 constexpr char dataBelowPrefix[] = "etc";
 
 struct SearchPlaces {
-    std::mutex mutex;
     std::vector<std::string> paths, subDirectories{"data", ""};
 };
 
@@ -105,13 +103,13 @@ std::string locateLibraryBinary(const void* address) {
 void addDataSearchPath(const std::string& path) {
     if (!fs::isDirectory(path)) return;
     SearchPlaces& places = lazySingleton<SearchPlaces>();
-    const std::lock_guard lock(places.mutex);
+    const std::lock_guard lock(getInitializationMutex());
     places.paths.push_back(path);
 }
 
 void addDataSearchSubDirectory(const std::string& subDirectory) {
     SearchPlaces& places = lazySingleton<SearchPlaces>();
-    const std::lock_guard lock(places.mutex);
+    const std::lock_guard lock(getInitializationMutex());
     places.subDirectories.push_back(subDirectory);
 }
 
@@ -123,7 +121,7 @@ std::string findDataFile(const std::string& relativePath, const char* configurat
     std::vector<std::string> paths, subs;
     {
         SearchPlaces& places = lazySingleton<SearchPlaces>();
-        const std::lock_guard lock(places.mutex);
+        const std::lock_guard lock(getInitializationMutex());
         paths = searchPaths ? *searchPaths : places.paths;
         subs = subDirectories ? *subDirectories : places.subDirectories;
     }

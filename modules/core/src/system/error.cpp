@@ -5,10 +5,10 @@
 #include <csignal>
 #include <cstdarg>
 #include <cstdio>
-#include <mutex>
 #include <string_view>
 #include <utility>
 
+#include "core/src/system/singleton.hpp"
 #include "core/src/system/system.hpp"
 #include "kestrix2/core/core_c.h"
 #include "kestrix2/core/memory.hpp"
@@ -23,7 +23,6 @@ struct Redirection {
     ErrorHandler handler;
     void* data;
 } redirection;
-std::mutex redirectionMutex;
 
 std::atomic<bool> breakOnError{false};
 
@@ -89,7 +88,7 @@ void Exception::formatMessage() {
 
 void error(const Exception& exc) {
     const auto [handler, data] = [] {
-        const std::lock_guard lock(redirectionMutex);
+        const std::lock_guard lock(getInitializationMutex());
         return redirection;
     }();
     if (handler)
@@ -124,7 +123,7 @@ void detail::fail(int code, const char* text, const char* function, const char* 
 }
 
 ErrorHandler redirectError(ErrorHandler handler, void* userdata, void** prevUserdata) {
-    const std::lock_guard lock(redirectionMutex);
+    const std::lock_guard lock(getInitializationMutex());
     const Redirection previous = std::exchange(redirection, {handler, userdata});
     if (prevUserdata) *prevUserdata = previous.data;
     return previous.handler;

@@ -5,6 +5,7 @@
 #include <cstdio>
 #include <string>
 
+#include "core/src/system/singleton.hpp"
 #include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 #include "kestrix2/core/tls.hpp"
@@ -34,10 +35,10 @@ LogLevel levelFromEnvironment() {
     return LogLevel::Info;
 }
 
-std::atomic<LogLevel>& currentLevel() {
-    static std::atomic<LogLevel> level{levelFromEnvironment()};
-    return level;
-}
+struct Level {
+    std::atomic<LogLevel> value{levelFromEnvironment()};
+};
+std::atomic<LogLevel>& currentLevel() { return lazySingleton<Level>().value; }
 
 }  // namespace
 

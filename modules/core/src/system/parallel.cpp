@@ -4,6 +4,7 @@
 #include <cstdio>
 #include <cstring>
 
+#include "core/src/system/singleton.hpp"
 #include "core/src/system/system.hpp"
 #include "kestrix2/core/configuration.hpp"
 
@@ -21,8 +22,11 @@ int getThreadNum() { return 0; }
 const char* currentParallelFramework() { return nullptr; }
 
 int defaultNumberOfThreads() {
-    static const int configured =
-        static_cast<int>(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_FOR_THREADS_NUM", 0));
+    struct Configured {
+        const int threads =
+            static_cast<int>(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_FOR_THREADS_NUM", 0));
+    };
+    const int configured = lazySingleton<Configured>().threads;
     return configured == 0 ? 2 : std::max(1, configured);
 }
 
@@ -39,18 +43,20 @@ int countProcessors(char* list) {
     return std::max(1, count);
 }
 
-}  // namespace
+struct Processors {
+    int count = 1;
 
-int getNumberOfCPUs() {
-    static const int count = [] {
+    Processors() {
         char line[2000];
         FILE* const file = std::fopen("/sys/devices/system/cpu/possible", "r");
-        if (!file) return 1;
-        const bool read = std::fgets(line, sizeof line, file) != nullptr;
+        if (!file) return;
+        if (std::fgets(line, sizeof line, file)) count = countProcessors(line);
         std::fclose(file);
-        return read ? countProcessors(line) : 1;
-    }();
-    return count;
-}
+    }
+};
+
+}  // namespace
+
+int getNumberOfCPUs() { return lazySingleton<Processors>().count; }
 
 }  // namespace kx

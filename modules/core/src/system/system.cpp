@@ -1,10 +1,13 @@
 // Process-wide state, and what the library knows about itself and the machine.
 #include "core/src/system/system.hpp"
 
+#include <pthread.h>
+
 #include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <new>
 #include <string_view>
 #include <utility>
 
@@ -23,6 +26,10 @@ std::recursive_mutex& getInitializationMutex() {
 }
 
 std::recursive_mutex* __initialization_mutex_initializer = &getInitializationMutex();
+static const int watchedForks =
+    pthread_atfork([] { getInitializationMutex().lock(); }, [] { getInitializationMutex().unlock(); },
+                   // The child's only thread has another number and could not unlock it.
+                   [] { new (&getInitializationMutex()) std::recursive_mutex; });
 bool __termination = false;
 bool useOptimizedFlag = true;
 bool dumpErrors = true;
@@ -118,8 +125,10 @@ int getVersionMinor() { return KX_VERSION_MINOR; }
 int getVersionRevision() { return KX_VERSION_REVISION; }
 
 const std::string& getBuildInformation() {
-    static const auto& text = *new std::string(BuildInformation);  // outlives the destructors of global objects
-    return text;
+    struct Text : std::string {
+        Text() : std::string(BuildInformation) {}
+    };
+    return lazySingleton<Text>();
 }
 
 }  // namespace kx

@@ -14,8 +14,8 @@ namespace kx {
 
 namespace {
 
-// A thread reads its own slots without a lock. Every write holds the storage's mutex, and so does whoever reads the
-// slots of another thread.
+// A thread reads its own slots without a lock. Every write holds the initialization mutex, and so does whoever reads
+// the slots of another thread.
 using ThreadSlots = std::vector<void*>;
 
 // Not a key of the platform's: those run out when a program loads and unloads the library again and again.
@@ -24,7 +24,7 @@ thread_local ThreadSlots* threadSlots = nullptr;
 class TlsStorage {
 public:
     size_t reserveSlot() {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(getInitializationMutex());
         const size_t slot = std::find(tlsSlots.begin(), tlsSlots.end(), false) - tlsSlots.begin();
         if (slot == tlsSlots.size()) tlsSlots.push_back(true);
         tlsSlots[slot] = true;
@@ -32,13 +32,13 @@ public:
     }
 
     void releaseSlot(size_t slot) {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(getInitializationMutex());
         tlsSlots[slot] = false;
     }
 
     // Takes the values of all threads out of a slot.
     std::vector<void*> takeData(size_t slot) {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(getInitializationMutex());
         std::vector<void*> data;
         gather(slot, data);
         for (ThreadSlots* slots : threadList)
@@ -47,7 +47,7 @@ public:
     }
 
     void gather(size_t slot, std::vector<void*>& data) {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(getInitializationMutex());
         for (const ThreadSlots* slots : threadList)
             if (slot < slots->size() && (*slots)[slot]) data.push_back((*slots)[slot]);
     }
@@ -58,14 +58,13 @@ public:
     }
 
     [[gnu::noinline]] void setData(size_t slot, void* data) {
-        const std::lock_guard lock(mutex);
+        const std::lock_guard lock(getInitializationMutex());
         if (!threadSlots) threadSlots = threadList.emplace_back(new ThreadSlots);
         if (slot >= threadSlots->size()) threadSlots->resize(slot + 1);
         (*threadSlots)[slot] = data;
     }
 
 private:
-    std::recursive_mutex mutex;
     std::vector<bool> tlsSlots;  // whether each slot is in use
     std::vector<ThreadSlots*> threadList;
 };

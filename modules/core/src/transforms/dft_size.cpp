@@ -2,23 +2,30 @@
 #include <algorithm>
 #include <vector>
 
+#include "core/src/system/singleton.hpp"
 #include "kestrix2/core/transforms.hpp"
 
 namespace kx {
 
+namespace {
+
 // Products of 2, 3 and 5; of 3 up to its 14th power.
-int getOptimalDFTSize(int size) {
-    static const std::vector<int> sizes = [] {
+struct FastSizes : std::vector<int> {
+    FastSizes() {
         constexpr int64 last = 2125764000;
-        std::vector<int> all;
         for (int64 a = 1; a <= last; a *= 2) {
             int threes = 0;
             for (int64 b = a; b <= last && threes <= 14; b *= 3, threes++)
-                for (int64 c = b; c <= last; c *= 5) all.push_back(static_cast<int>(c));
+                for (int64 c = b; c <= last; c *= 5) push_back(static_cast<int>(c));
         }
-        std::sort(all.begin(), all.end());
-        return all;
-    }();
+        std::sort(begin(), end());
+    }
+};
+
+}  // namespace
+
+int getOptimalDFTSize(int size) {
+    const FastSizes& sizes = lazySingleton<FastSizes>();
     if (size < 0 || size >= sizes.back()) return -1;
     return *std::lower_bound(sizes.begin(), sizes.end(), size);
 }

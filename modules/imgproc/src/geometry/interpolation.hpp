@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "core/src/numbers/elementary.hpp"
+#include "core/src/system/singleton.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {
@@ -60,12 +61,8 @@ struct SubpixelWeights {
     float exact[1024][size];
     short fixed[1024][size];  // times 32768, which is their sum
 
-    static const SubpixelWeights& table() {
-        static const SubpixelWeights t;
-        return t;
-    }
+    static const SubpixelWeights& table() { return lazySingleton<SubpixelWeights>(); }
 
-private:
     SubpixelWeights() {
         float w[32][taps];
         for (int i = 0; i < 32; i++) interpolationWeights<taps>(i / 32.f, w[i]);
@@ -79,6 +76,7 @@ private:
         }
     }
 
+private:
     // What rounding has added goes off the smallest of the four weights behind the middle, what it has taken away comes
     // to the largest.
     static void correct(short* w, int surplus) {
