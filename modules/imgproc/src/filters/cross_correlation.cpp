@@ -285,7 +285,7 @@ private:
     }
 
     // The longer loop is the inner one, and goes down all rows before it meets the same sums again.
-    void addRun(const Run& run, Mat_<double> sums, const Mat_<double>& templ) const {
+    void addRun(const Run& run, Mat_<double>& sums, const Mat_<double>& templ) const {
         const double* const values = large_[run.y];
         const int end = run.x + run.length, top = std::max(0, run.y - sums.rows + 1),
                   bottom = std::min(run.y + 1, templ.rows);
