@@ -136,6 +136,8 @@ TEST(Contours, FromC) {
     KxPoint2D32f center;
     EXPECT_EQ(kxMinEnclosingCircle(&header, &center, nullptr), 1);
     EXPECT_EQ(center.x, 5);
+    points += Scalar(350000001, 560000003);  // no float holds these
+    EXPECT_EQ(kxArcLength(&header, whole, 1), 40);
 }
 
 TEST(Contours, Errors) {

@@ -4,7 +4,6 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
-#include <utility>
 
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
@@ -37,9 +36,24 @@ bool isTooLargeForFloat(const Block& block) {
     return std::is_same_v<Total<T>, float> && block.area() > 4096;
 }
 
+// Four sums, as none can take the next value at once.
+template <class T>
+T largeMean(const T* src, size_t step, const Block& block) {
+    double sums[4] = {};
+    for (int y = 0; y < block.height; y++, src += step) {
+        const T* p = src;
+        int x = 0;
+        for (; x <= block.width - 4; x += 4, p += 4 * block.cn)
+            for (int k = 0; k < 4; k++) sums[k] += p[k * block.cn];
+        for (; x < block.width; x++, p += block.cn) sums[0] += *p;
+    }
+    return saturate_cast<T>((sums[0] + sums[1] + sums[2] + sums[3]) / static_cast<double>(block.area()));
+}
+
 // Adds the values of a block in groups of four.
 template <class T>
 T blockMean(const T* src, size_t step, const Block& block) {
+    if (isTooLargeForFloat<T>(block)) return largeMean(src, step, block);
     using Group = std::conditional_t<std::is_integral_v<T>, int, T>;
     int x = 0;
     const auto next = [&] {
@@ -51,23 +65,20 @@ T blockMean(const T* src, size_t step, const Block& block) {
         return v;
     };
     Total<T> sum = 0;
-    double earlier = 0;
-    const bool isLarge = isTooLargeForFloat<T>(block);
     int64 left = block.area();
     for (; left >= 4; left -= 4) {
-        if (isLarge && left / 4 % 64 == 0) earlier += std::exchange(sum, 0);  // as long as sums of integers are exact
         Group group = next();
         for (int i = 1; i < 4; i++) group += next();
         sum += static_cast<Total<T>>(group);
     }
     for (; left > 0; left--) sum += static_cast<Total<T>>(next());
-    return saturate_cast<T>(static_cast<Mean<T>>(earlier + sum) * block.scale());
+    return saturate_cast<T>(static_cast<Mean<T>>(sum) * block.scale());
 }
 
 // What of a block lies inside the source.
 template <class T>
 T partialMean(const T* src, size_t step, const Block& block) {
-    if (isTooLargeForFloat<T>(block)) return blockMean(src, step, block);
+    if (isTooLargeForFloat<T>(block)) return largeMean(src, step, block);
     Total<T> sum = 0;
     for (int y = 0; y < block.height; y++)
         for (int x = 0; x < block.width; x++) sum += src[y * step + x * block.cn];

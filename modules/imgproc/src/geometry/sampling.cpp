@@ -212,7 +212,7 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
                                                    : floatSampler(*this, src.depth(), interpolation);
     kernel = fast ? fast : general;
     const bool isLinear = takesFractions && general == interpolator(INTER_LINEAR, src.depth());
-    if (isLinear && fast && src.type() == KX_8UC1) copy = kernel;  // the same bytes, a little faster
+    if (isLinear && fast && src.depth() == KX_8U) copy = kernel;  // the same bytes, as fast beside borders
     // Linear interpolation leaves out what has no right or lower neighbour, even if that doesn't count.
     const bool needsNeighbours = isLinear && borderType == BORDER_TRANSPARENT;
     copiedWidth = width - needsNeighbours;

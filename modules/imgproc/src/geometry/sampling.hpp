@@ -26,7 +26,7 @@ public:
     // Writes n pixels. Those that a transparent border leaves out stay as they are. Where all places are whole pixels,
     // these are copied: NaN and infinity would reach their neighbours even with a weight of 0.
     void operator()(const Place* places, const ushort* fractions, int n, uchar* dst) const {
-        (takesFractions && areWhole(fractions, n) ? copy : kernel)(*this, places, fractions, n, dst);
+        (copy != kernel && areWhole(fractions, n) ? copy : kernel)(*this, places, fractions, n, dst);
     }
 
     const uchar* at(int x, int y) const { return data + y * step + x * elemSize; }

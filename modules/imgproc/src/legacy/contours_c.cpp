@@ -26,9 +26,9 @@ struct Curve {
         else
             seq = kxPointSeqFromMat(kind, arr, reinterpret_cast<KxSeq*>(&header), &block);
     }
-    Point2f at(const SeqCursor& place) const {
-        if (KX_MAT_DEPTH(seq->flags) == KX_32F) return *reinterpret_cast<const Point2f*>(*place);
-        return Point2f(*reinterpret_cast<const Point*>(*place));
+    Point2d at(const SeqCursor& place) const {
+        if (KX_MAT_DEPTH(seq->flags) == KX_32F) return Point2d(*reinterpret_cast<const Point2f*>(*place));
+        return Point2d(*reinterpret_cast<const Point*>(*place));
     }
 
     KxContour header;
@@ -106,12 +106,13 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
     const int first = (slice.start_index % seq->total + seq->total) % seq->total;
     const SeqCursor start(seq, first);
     SeqCursor place = start;
-    Point2f previous = points.at(place);
+    Point2d previous = points.at(place);
     ++place;
     double sum = 0;
     float lengths[16];
     for (int i = 0, n = 0; i < count; i++) {
-        const Point2f p = points.at(place), d = p - previous;
+        const Point2d p = points.at(place);
+        const Point2f d(p - previous);
         lengths[n++] = std::sqrt(std::fma(d.x, d.x, d.y * d.y));
         if (n == 16 || i == count - 1)
             while (n > 0) sum += lengths[--n];
