@@ -1,6 +1,7 @@
 #include "kestrix2/core/arithm.hpp"
 
 #include <cfloat>
+#include <functional>
 #include <random>
 
 #include "kestrix2/core/hal/arithm.hpp"
@@ -465,6 +466,42 @@ TEST(Arithm, ManyBytesAndAScalar) {
                         ASSERT_TRUE(same(dst.row(y).colRange(columns), expected))
                             << op.name << ", type " << type << ", block at " << x;
                     }
+            }
+}
+
+// Rows of a few values are computed together. Each has the results that it has by itself, and nothing beside them
+// changes.
+TEST(Arithm, ManyShortRows) {
+    const std::function<void(const Mat& a, const Mat& b, Mat& dst)> operations[] = {
+        [](auto& a, auto&, auto& d) { a.convertTo(d, KX_32S); },
+        [](auto& a, auto&, auto& d) { a.convertTo(d, KX_8U, 0.5, 1); },
+        [](auto& a, auto&, auto& d) { a.convertTo(d, KX_32F, 0.1, 1 / 3.); },
+        [](auto& a, auto& b, auto& d) { multiply(a, b, d, 0.5, KX_32S); },
+        [](auto& a, auto& b, auto& d) { addWeighted(a, 0.1, b, 0.3, 1 / 3., d); },
+        [](auto& a, auto&, auto& d) { divide(7, a, d); },
+        [](auto& a, auto&, auto& d) { multiply(a, 1.5, d); },
+        [](auto& a, auto&, auto& d) { subtract(300.5, a, d, noArray(), KX_32S); },
+        [](auto& a, auto& b, auto& d) { d.create(a.size(), KX_64F), d.setTo(0), add(a, b, d, b > 50, KX_64F); },
+        [](auto& a, auto&, auto& d) { compare(a, 60, d, CMP_LT); },
+        [](auto& a, auto&, auto& d) { a.copyTo(d); },
+        [](auto& a, auto&, auto& d) { d.create(a.size(), KX_16U), d.setTo(300); }};
+    for (int depth : {KX_8U, KX_32S, KX_32F, KX_64F})
+        for (int width : {1, 3, 7, 13, 31})
+            for (const auto& op : operations) {
+                const Mat a = Mat(numbers({2100, 40}, depth, 1) * 0.5).colRange(5, 5 + width);
+                const Mat b = numbers({2100, 33}, depth, 2).colRange(1, 1 + width);
+                Mat type, row;
+                op(a, b, type);
+                const Mat frame(2100, width + 2, type.type(), Scalar(77));
+                Mat dst = frame.colRange(1, 1 + width);
+                op(a, b, dst);
+                ASSERT_EQ(countNonZero(frame.col(0) != 77) + countNonZero(frame.col(width + 1) != 77), 0);
+                for (int y = 0; y < a.rows; y += 41) {
+                    row.release();
+                    op(a.row(y), b.row(y), row);
+                    ASSERT_TRUE(same(dst.row(y), row)) << "operation " << &op - operations << ", depth " << depth
+                                                       << ", width " << width << ", row " << y;
+                }
             }
 }
 

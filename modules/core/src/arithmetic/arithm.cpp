@@ -9,6 +9,7 @@
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
 #include "core/src/copying/lut.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 
 namespace kx {
@@ -30,15 +31,24 @@ struct Operation {
 
 // Rounds as the conversion to an integer does, but keeps numbers of any size.
 template <class T>
-void readWhole(const uchar* src, size_t, const uchar*, size_t, uchar* dst, size_t, int width, int, void*) {
-    const T* const s = reinterpret_cast<const T*>(src);
-    double* const d = reinterpret_cast<double*>(dst);
+void readWhole(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
+               void*) {
     const bool awayFromZero = std::is_same_v<T, double> && width >= 8;
-    for (int i = 0; i < width; i++) {
-        const double v = s[i] == s[i] ? s[i] : 0;
-        d[i] = awayFromZero ? std::round(v) : std::rint(v);
+    for (int y = 0; y < height; y++) {
+        const T* const s = reinterpret_cast<const T*>(src + y * sstep);
+        double* const d = reinterpret_cast<double*>(dst + y * dstep);
+        for (int i = 0; i < width; i++) {
+            const double v = s[i] == s[i] ? s[i] : 0;
+            d[i] = awayFromZero ? std::round(v) : std::rint(v);
+        }
     }
 }
+
+// Rows of an array or in a buffer.
+struct Place {
+    uchar* data;
+    size_t step;
+};
 
 // Block by block. An empty mask selects everything.
 void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, const Mat& mask) {
@@ -52,11 +62,6 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
         if (op.whole && KX_MAT_DEPTH(from) == KX_64F) return BinaryFunc(readWhole<double>);
         return KX_MAT_DEPTH(from) == KX_MAT_DEPTH(to) ? nullptr : getConvertFunc(from, to);
     };
-    const auto convert = [cn](BinaryFunc f, uchar* from, uchar* to, int n) {
-        if (!f) return from;
-        f(from, 0, nullptr, 0, to, 0, n * cn, 1, nullptr);
-        return to;
-    };
     const BinaryFunc read1 = converter(src1.type(), op.type), read2 = converter(src2.type(), op.type);
     const BinaryFunc write = KX_MAT_DEPTH(op.result) == dst.depth() ? nullptr : getConvertFunc(op.result, dst.type());
     const bool masked = !mask.empty();
@@ -66,30 +71,49 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
     if (op.scalar && op.whole)  // as in a short row, halves to the even number
         for (double *v = reinterpret_cast<double*>(work[1]), *end = v + length * cn; v < end; v++) *v = std::rint(*v);
 
-    // Between an array and a scalar of the kernel's own type, one call serves many blocks, each being a row.
-    const bool together = op.scalar && !masked && !read1 && !write;
+    // Takes rows no longer than a block, as many in a call as a block has room for. An array beside a scalar of the
+    // kernel's own type needs no buffer, so that one call takes them all.
+    const bool direct = op.scalar && !masked && !read1 && !write;
+    const auto runRows = [&](const Rows<4>& p) {
+        const int most = direct ? p.height : static_cast<int>(length) / p.width;
+        for (int y = 0, rows; y < p.height; y += rows) {
+            rows = std::min(most, p.height - y);
+            const auto array = [&](int i) { return Place{p.data[i] + y * p.step[i], p.step[i]}; };
+            const auto buffer = [&](int i) { return Place{work[i], p.width * wsz}; };
+            const auto convert = [&](BinaryFunc f, Place from, Place to) {
+                if (!f) return from;
+                f(from.data, from.step, nullptr, 0, to.data, to.step, p.width * cn, rows, nullptr);
+                return to;
+            };
+            const Place d = array(2), m = array(3);
+            Place a = convert(read1, array(0), buffer(0));
+            Place b = op.scalar ? Place{work[1], 0} : convert(read2, array(1), buffer(1));
+            if (op.swapped) std::swap(a, b);
+            Place r = masked || write ? buffer(2) : d;
+            op.kernel(a.data, a.step, b.data, b.step, r.data, r.step, p.width * op.width, rows, op.params);
+            r = convert(write, r, masked ? buffer(0) : d);
+            if (masked) copyMask(r.data, r.step, m.data, m.step, d.data, d.step, p.width, rows, &esz);
+        }
+    };
+    const Mat& second = op.scalar ? src1 : src2;
+    const size_t sizes[] = {src1.elemSize(), second.elemSize(), esz, 1};
     forRows(
         [&](const Rows<4>& p) {
+            if (p.width <= static_cast<int>(length)) return runRows(p);
             for (int y = 0; y < p.height; y++)
-                for (int x = 0, n, blocks; x < p.width; x += n * blocks) {
-                    n = std::min(static_cast<int>(length), p.width - x);
-                    blocks = together ? (p.width - x) / n : 1;
-                    const auto at = [&](int i, const Mat& m) { return p.data[i] + y * p.step[i] + x * m.elemSize(); };
-                    uchar* const d = at(2, dst);
-                    uchar* a = convert(read1, at(0, src1), work[0], n);
-                    uchar* b = op.scalar ? work[1] : convert(read2, at(1, src2), work[1], n);
-                    size_t stepA = n * src1.elemSize(), stepB = 0;
-                    if (op.swapped) {
-                        std::swap(a, b);
-                        std::swap(stepA, stepB);
+                for (int x = 0; x < p.width;) {  // blocks are rows too
+                    Rows<4> blocks;
+                    blocks.width = std::min(static_cast<int>(length), p.width - x);
+                    blocks.height = (p.width - x) / blocks.width;
+                    for (int i = 0; i < 4; i++) {
+                        blocks.data[i] = p.data[i] + y * p.step[i] + x * sizes[i];
+                        blocks.step[i] = blocks.width * sizes[i];
                     }
-                    uchar* r = masked || write ? work[2] : d;
-                    op.kernel(a, stepA, b, stepB, r, n * esz, n * op.width, blocks, op.params);
-                    r = convert(write, r, masked ? work[0] : d, n);
-                    if (masked) copyMask(r, 0, at(3, mask), 0, d, 0, n, 1, &esz);
+                    runRows(blocks);
+                    x += blocks.width * blocks.height;
                 }
         },
-        src1, op.scalar ? src1 : src2, dst, mask);
+        src1, second, dst, mask);
 }
 
 constexpr int maxByteChannels = 4;
@@ -134,8 +158,8 @@ void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Ma
             if (rest * cn >= 8 && !op.grouped) rest = 0;
             p.width -= rest;
             if (isLine) {
-                for (int y = 0; y < p.height; y++)
-                    scaleBytes(p.data[0] + y * p.step[0], p.data[1] + y * p.step[1], p.width * cn, slope, offset);
+                forJoinedRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * cn, p.height,
+                              [&](const uchar* s, uchar* d, int, int n) { scaleBytes(s, d, n, slope, offset); });
             } else {
                 lookUp(p, cn, table, dst.elemSize1(), true);
             }

@@ -13,6 +13,7 @@
 #include "core/src/arithmetic/arithm_kernels.hpp"
 #include "core/src/copying/convert.hpp"
 #include "core/src/numbers/row_loops.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -289,9 +290,8 @@ template <class W, int Block, class T, class D, class Op>
 void compute(const Operands<T, D>& rows, const Op& op) {
     constexpr int N = convert::kBlock;
     static_assert(N % Block == 0);
-    rows.each([&](const T* a, const T* b, D* d, int width) {
+    const auto computeRow = [&](const T* a, const T* b, D* d, int n, int width) {
         const Op f = op;  // which no store can change: its numbers stay in registers
-        const int n = valuesInBlocks(width, Block);
         int x = 0;
         for (; x <= n - N; x += N) computeVectors<W, Block>(a + x, b + x, d + x, f);
         if (x < n) {
@@ -305,7 +305,9 @@ void compute(const Operands<T, D>& rows, const Op& op) {
         if constexpr (Block > 1)
             for (int k = 0; k < width - n; k++)
                 d[n + k] = saturate_cast<D>(f.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
-    });
+    };
+    forJoinedRows(rows.src1, rows.step1, rows.src2, rows.step2, rows.dst, rows.step, valuesInBlocks(rows.width, Block),
+                  rows.width, rows.height, computeRow);
 }
 
 // 8- and 16-bit integers are multiplied and weighted in single precision, all others in double.

@@ -6,6 +6,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "core/src/numbers/tables.hpp"
 
 #include "kestrix2/core/convert.hpp"
@@ -18,9 +19,8 @@ namespace {
 using namespace convert;
 
 template <class S, class D>
-void convertRow(const S* src, D* dst, int width) {
+void convertRow(const S* src, D* dst, int blocks, int width) {
     if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
-        const int blocks = valuesInBlocks(width, 8, src, dst);
         forBlocks<kBlock>(src, dst, blocks,
                           [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });
         forBlocks<kBlock>(src + blocks, dst + blocks, width - blocks,
@@ -34,9 +34,8 @@ void convertRow(const S* src, D* dst, int width) {
 
 template <class S, class D>
 void convertRows(const S* src, size_t sstep, D* dst, size_t dstep, int width, int height) {
-    sstep /= sizeof(S);
-    dstep /= sizeof(D);
-    for (int y = 0; y < height; y++) convertRow(src + y * sstep, dst + y * dstep, width);
+    constexpr int block = std::is_same_v<S, double> && std::is_integral_v<D> ? 8 : 1;
+    forJoinedRows(src, sstep, dst, dstep, valuesInBlocks(width, block, src, dst), width, height, convertRow<S, D>);
 }
 
 template <class S, class D>
@@ -48,8 +47,7 @@ void convertKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* 
 template <size_t Size>
 void copyKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
                 void*) {
-    if (width <= 0) return;
-    for (int y = 0; y < height; y++) std::memcpy(dst + y * dstep, src + y * sstep, width * Size);
+    if (width > 0) copyRows(src, sstep, dst, dstep, width * Size, height);
 }
 
 constexpr auto convertTable = byDepths([]<class S, class D>() -> BinaryFunc {
@@ -78,8 +76,8 @@ KX_INSTANTIATE(int);
 
 namespace hal {
 
-void cvt16f32f(const float16_t* src, float* dst, int len) { convertRow(src, dst, len); }
-void cvt32f16f(const float* src, float16_t* dst, int len) { convertRow(src, dst, len); }
+void cvt16f32f(const float16_t* src, float* dst, int len) { convertRow(src, dst, len, len); }
+void cvt32f16f(const float* src, float16_t* dst, int len) { convertRow(src, dst, len, len); }
 
 void addRNGBias32f(float* arr, const float* scaleBiasPairs, int len) {
     for (int i = 0; i < len; i++) arr[i] += scaleBiasPairs[2 * i + 1];

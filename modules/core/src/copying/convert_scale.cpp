@@ -5,6 +5,7 @@
 // exact kernel too, for numbers that this would spoil.
 #include "core/src/copying/convert.hpp"
 
+#include "core/src/numbers/short_rows.hpp"
 #include "core/src/numbers/tables.hpp"
 
 #include "kestrix2/core/convert.hpp"
@@ -54,18 +55,19 @@ void scaleInDouble(const S* src, D* dst, int width, double alpha, double beta) {
     });
 }
 
+// To 32S halves are rounded away from zero in a block of 4, to the even integer on their own. Doubles on their way to
+// the small integers are rounded to single precision in a block of 8, on their own they are not.
+template <class S, class D>
+constexpr int blockOf = sumsInDouble<S, D> ? (std::is_same_v<D, int> ? 4 : 1) : (std::is_same_v<S, double> ? 8 : 1);
+
 template <Sign G, class S, class D>
-void scaleRow(const S* src, D* dst, int width, double alpha, double beta) {
+void scaleRow(const S* src, D* dst, int blocks, int width, double alpha, double beta) {
     if constexpr (sumsInDouble<S, D>) {
-        // To 32S halves are rounded away from zero in a block of 4, to the even integer on their own.
-        const int blocks = std::is_same_v<D, int> ? valuesInBlocks(width, 4, src, dst) : width;
         scaleInDouble<G, Halves::AwayFromZero>(src, dst, blocks, alpha, beta);
         scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, alpha, beta);
     } else {
         const float a = static_cast<float>(alpha), b = static_cast<float>(beta);
         if constexpr (std::is_same_v<S, double>) {
-            // In a block of 8 the source is rounded to single precision, on its own it is not.
-            const int blocks = valuesInBlocks(width, 8, src, dst);
             scaleInFloat<G, false>(src, dst, blocks, a, b);
             scaleInDouble<G, Halves::ToEven>(src + blocks, dst + blocks, width - blocks, a, b);
         } else if constexpr (isSmallInteger<S> && std::is_integral_v<D>) {
@@ -82,12 +84,14 @@ template <Sign G, bool Exact, class S, class D>
 void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* dst, size_t dstep, int width, int height,
                  void* params) {
     const double* scale = static_cast<const double*>(params);
-    sstep /= sizeof(S);
-    dstep /= sizeof(D);
-    constexpr auto row = Exact ? scaleInDouble<G, Halves::ToEven, S, D> : scaleRow<G, S, D>;
-    for (int y = 0; y < height; y++)
-        row(reinterpret_cast<const S*>(src) + y * sstep, reinterpret_cast<D*>(dst) + y * dstep, width, scale[0],
-            scale[1]);
+    const int inBlocks = valuesInBlocks(width, Exact ? 1 : blockOf<S, D>, src, dst);
+    forJoinedRows(reinterpret_cast<const S*>(src), sstep, reinterpret_cast<D*>(dst), dstep, inBlocks, width, height,
+                  [=](const S* s, D* d, int blocks, int n) {
+                      if constexpr (Exact)
+                          scaleInDouble<G, Halves::ToEven>(s, d, n, scale[0], scale[1]);
+                      else
+                          scaleRow<G>(s, d, blocks, n, scale[0], scale[1]);
+                  });
 }
 
 template <bool Exact>

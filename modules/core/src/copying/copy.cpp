@@ -8,6 +8,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/copy.hpp"
@@ -46,12 +47,8 @@ void Mat::copyTo(OutputArray _dst) const {
     const Mat dst = createOutput(_dst, src, type(), {&src});
     if (dst.data == src.data) return;
     const size_t esz = src.elemSize();
-    forRows(
-        [esz](const Rows<2>& p) {
-            for (int y = 0; y < p.height; y++)
-                std::memcpy(p.data[1] + y * p.step[1], p.data[0] + y * p.step[0], p.width * esz);
-        },
-        src, dst);
+    forRows([esz](const Rows<2>& p) { copyRows(p.data[0], p.step[0], p.data[1], p.step[1], p.width * esz, p.height); },
+            src, dst);
 }
 
 void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
@@ -112,6 +109,10 @@ void fillFromBlock(const uchar* elem, size_t esz, uchar* dst, size_t step, size_
 }  // namespace
 
 void fillRows(const uchar* elem, size_t esz, uchar* dst, size_t step, size_t width, int height) {
+    if (height > 1 && width * esz < 64) {  // short rows are copies of the first one
+        fillRows(elem, esz, dst, step, width, 1);
+        return copyRows(dst, 0, dst + step, step, width * esz, height - 1);
+    }
     if (std::all_of(elem, elem + esz, [=](uchar b) { return b == *elem; })) {
         for (int y = 0; y < height; y++) std::memset(dst + y * step, *elem, width * esz);
         return;

@@ -4,6 +4,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/row_loops.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "kestrix2/core/lut.hpp"
 
 namespace kx {
@@ -37,14 +38,15 @@ void mapBytes(const Rows<2>& p, const uchar* table, int) {
         for (int i = 0; i < 256; i++) channel[i] = table[i * CN + k];
         tables[k] = simd::ByteTable(channel);
     }
-    eachRow<uchar>(p, [&](const uchar* src, uchar* dst) {
-        forBlocks<32 * CN>(src, dst, p.width * CN, [&](const uchar* s, uchar* d) {
+    const auto mapRow = [&](const uchar* src, uchar* dst, int, int width) {
+        forBlocks<32 * CN>(src, dst, width, [&](const uchar* s, uchar* d) {
             simd::u8x32 v[CN];
             simd::loadChannels(s, v);
             for (int k = 0; k < CN; k++) v[k] = tables[k][v[k]];
             simd::storeChannels(d, v);
         });
-    });
+    };
+    forJoinedRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * CN, p.height, mapRow);
 }
 
 template <class T>
