@@ -220,8 +220,8 @@ bool fits(const Mat& m, size_t rows, ptrdiff_t bytes) {
 }
 
 // Takes the room for so many rows behind the last one, if there is any. Headers that share the buffer want the same
-// room: the first one gets it whose own rows are the last in use. A single holder always does, unless the rows are those
-// of an array that it was made from by way of a `UMat`.
+// room: the first one gets it whose own rows are the last in use. A single holder always does, unless it came by way of
+// a `UMat` and looks at the rows of another array.
 bool takeRoom(const Mat& m, size_t rows) {
     if (m.isSubmatrix() || !fits(m, rows, m.datacap - m.datatail)) return false;
     if (!m.u) return true;
@@ -267,12 +267,14 @@ void Mat::reserve(size_t nelems) {
 
 void Mat::push_back_(const void* elem) {
     const int r = size[0];
-    Mat before;  // `elem` may lie in the buffer that is left behind
-    if (!takeRoom(*this, 1)) {
-        before = *this;
+    const auto write = [&] { std::memcpy(data + r * step[0], elem, elemSize()); };
+    if (takeRoom(*this, 1)) {
+        write();
+    } else {
+        const Mat before = *this;  // `elem` may lie in the buffer that is left behind
         moveToRoom(*this, nextRoom(r, 1), 1);
+        write();
     }
-    std::memcpy(data + r * step[0], elem, elemSize());
     size[0] = r + 1;
     datatail += step[0];
     if (elemSize() < step[0] || total() > static_cast<size_t>(INT_MAX)) flags &= ~CONTINUITY_BIT;
