@@ -98,6 +98,7 @@ std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
             const Rect& r = rects[chain.back()];
             chain.pop_back();
             const double reach = eps * (double(r.width) + r.height) * 0.5;  // no tolerance between two is larger
+            const auto first = static_cast<ptrdiff_t>(chain.size());
             others.takeWithin(sides(r, -reach), sides(r, reach), [&](size_t j) {
                 if (labels[j] >= 0) return true;
                 if (!similar(r, rects[j], eps)) return false;
@@ -105,6 +106,10 @@ std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
                 chain.push_back(j);
                 return true;
             });
+            // Equal ones are similar to the same others.
+            std::sort(chain.begin() + first, chain.end(), [&](size_t a, size_t b) { return points[a] < points[b]; });
+            const auto isEqual = [&](size_t a, size_t b) { return rects[a] == rects[b]; };
+            chain.erase(std::unique(chain.begin() + first, chain.end(), isEqual), chain.end());
         }
         count++;
     }

@@ -99,9 +99,12 @@ TEST(Grouping, many_rectangles) {
         EXPECT_GT(counts.size(), 1u);
     }
 
-    std::vector<Rect> rects(200000, Rect(1, 2, 30, 40));  // a minute, if each one is compared with all others
+    // Two kinds that are nearly similar: a minute, if each one is compared with all others.
+    const std::vector<Rect> kinds{{0, 0, 100, 100}, {15, 15, 70, 70}};
+    std::vector<Rect> rects(100000, kinds[0]);
+    rects.insert(rects.end(), 100000, kinds[1]);
     groupRectangles(rects, 3);
-    EXPECT_EQ(rects, (std::vector<Rect>{{1, 2, 30, 40}}));
+    EXPECT_EQ(rects, kinds);
 }
 
 TEST(Grouping, levels) {
