@@ -6,9 +6,9 @@
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
 // `A * 2 - 250` of 200 is 150. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way.
 //
-// Two arrays have one type: bytes are added to floats by `add(sum, image, sum, noArray(), KX_32F)`.
-//
-// An expression shares its operands and sees what is written to them before it is computed.
+// Two arrays have one size and type: a sum begins with `Mat::zeros`, not with an empty array, and bytes are added to
+// floats by `add(sum, image, sum, noArray(), KX_32F)`. An expression shares its operands and sees what is written to
+// them before it is computed.
 //
 // A part of a product, or of anything else that doesn't go element by element, is a matrix already and assigned like
 // one: `D.row(0) = (A * B).row(0)` lets the header `D.row(0)` refer to other elements and leaves D alone, where
@@ -100,7 +100,7 @@ struct KX_API MatExpr {
 };
 
 // Sums and differences. A number is the Scalar of its value: it meets the first channel in `A + 5`, but all channels
-// beside a factor, a second array or another type of the result. `Scalar::all` always meets all.
+// beside a factor (be it 1), a second array or another type of the result. `Scalar::all` always meets all.
 KX_API MatExpr operator+(const Mat& a, const Mat& b);
 KX_API MatExpr operator+(const Mat& m, const Scalar& s);
 KX_API MatExpr operator+(const Scalar& s, const Mat& m);

@@ -170,6 +170,25 @@ TEST(Expressions, AreArguments) {
     Mat_<double> sum;
     add(a, a * 2, sum);
     EXPECT_TRUE(same(sum, Mat_<double>(a * 3)));
+    Mat marked(2, 3, KX_32F, 0);
+    copyTo(a * 2, marked, a > 100);
+    EXPECT_TRUE(same(marked, (a * 2).mul(Mat_<float>((a > 100) / 255))));
+}
+
+TEST(Expressions, HaveAnyNumberOfChannelsAndShape) {
+    const Mat_<float> flat{{-1, 2, -3, 4, -5}}, wide{{1, 0, 0}, {0, 2, 0}};
+    const Mat a = flat.reshape(5);
+    EXPECT_TRUE(same(Mat(-a).reshape(1), Mat_<float>{{1, -2, 3, -4, 5}}));
+    EXPECT_TRUE(same(Mat(abs(a)).reshape(1), Mat_<float>{{1, 2, 3, 4, 5}}));
+    EXPECT_TRUE(same(Mat(a * 1).reshape(1), flat));
+    EXPECT_LT(norm(wide.inv(DECOMP_SVD) * Mat_<float>{{3}, {8}}, Mat_<float>{{3}, {4}, {0}}), 1e-5);
+    // Larger than a block of what is computed at once.
+    const Mat b = noise({3, 9001}, KX_8UC3, 1), c = noise({3, 9001}, KX_8UC3, 2);
+    const MatExpr difference = b - c + color;
+    for (int x = 0; x < 9000; x += 100) {
+        const Range part(x, x + 101);
+        ASSERT_TRUE(same(Mat(difference).colRange(part), difference(Range::all(), part))) << x;
+    }
 }
 
 TEST(Expressions, OfTheSameArraySaturateOnce) {
@@ -184,6 +203,83 @@ TEST(Expressions, OfTheSameArraySaturateOnce) {
     const Mat color(1, 1, KX_8UC3, Scalar(200, 100, 1));
     EXPECT_EQ(Mat_<Vec3f>(color + Scalar(100, 1, 2))(0), Vec3f(300, 101, 3));
     EXPECT_EQ(Mat_<Vec3f>(color * 0.5 - Scalar(1, 60, 1))(0), Vec3f(99, -10, -0.5));
+}
+
+namespace {
+
+// A formula with a factor.
+struct Multiple {
+    const char* text;
+    MatExpr (*build)(const Mat& a, const Mat& b, const Mat& c, double k);
+};
+Multiple multiple(const char* text, decltype(Multiple::build) build) { return {text, build}; }
+#define MULTIPLE(...)                                                                       \
+    multiple(#__VA_ARGS__, []([[maybe_unused]] const Mat& a, [[maybe_unused]] const Mat& b, \
+                              [[maybe_unused]] const Mat& c, double k) { return MatExpr(__VA_ARGS__); })
+
+// clang-format off
+const Multiple multiples[] = {
+    MULTIPLE(a * k), MULTIPLE(a * k + 20), MULTIPLE(20 - a * k), MULTIPLE((a + 20) * k), MULTIPLE(-(a * k) + 20),
+    MULTIPLE(a * k + color), MULTIPLE(a * 2 * k - 20), MULTIPLE(a * k + b), MULTIPLE(b - a * k + 20),
+    MULTIPLE(a * k + b + color), MULTIPLE((a - b) * k + 20), MULTIPLE((a * 2 + b * k) - c), MULTIPLE(c - (a * k + b)),
+    MULTIPLE((a + b * k).mul(c)), MULTIPLE(c / (a + b * k)), MULTIPLE((a * 2 + b * k).t()), MULTIPLE(abs(a * k)),
+    MULTIPLE(abs(a * k - 20)), MULTIPLE(abs(20 - a * k)), MULTIPLE(abs(a * k + color)), MULTIPLE(max(a, b) * k + 20),
+    MULTIPLE((a & b) * k - 5), MULTIPLE((a > b) * k + 20), MULTIPLE(a.mul(b, k) + 20), MULTIPLE((a * k + 5).mul(b)),
+    MULTIPLE(a * k / b + 20), MULTIPLE(k / a + 20), MULTIPLE((k / a).mul(b)), MULTIPLE(2 / (a * k + 1)),
+    MULTIPLE(12 / (12 / (a * k + 1)) + 20), MULTIPLE((a * k).t() + 20), MULTIPLE((a.t() * k).t() + 20),
+    MULTIPLE((a * k).t().t() + 20), MULTIPLE((a * k).row(1) + 20), MULTIPLE((a * k + 20).diag()),
+    MULTIPLE((a * k + 20) > 50),
+};
+const Multiple multiplesOfProducts[] = {
+    MULTIPLE(a * b * k), MULTIPLE(a * (b * k) + c), MULTIPLE(a * b + c * k), MULTIPLE(c * k - a * b),
+    MULTIPLE(a * b + c.t() * k), MULTIPLE((a * b + c * k) * a), MULTIPLE((a * b - c * k).t() + a),
+    MULTIPLE(a.inv() * (b * k)), MULTIPLE(abs(a * b * k - 20)),
+};
+// clang-format on
+
+template <size_t n>
+void checkFactors(const Multiple (&formulas)[n], int type) {
+    const Mat a = numbers(4, 4, type, 1), b = numbers(4, 4, type, 2), c = numbers(4, 4, type, 3);
+    for (const auto& [text, build] : formulas)
+        for (const double k : {1, 0, -1}) {
+            const Mat exact = build(a, b, c, k), nearby = build(a, b, c, k == 0 ? 1e-10 : k * 1.0000001);
+            const double tolerance = exact.depth() <= KX_32S ? 1 : 1e-4 * (1 + norm(exact, NORM_INF));
+            EXPECT_LE(norm(exact, nearby, NORM_INF), tolerance) << text << ", factor " << k << ", type " << type << "\n"
+                                                                << exact << "\n"
+                                                                << nearby;
+        }
+}
+
+}  // namespace
+
+TEST(Expressions, TreatAllFactorsAlike) {
+    for (int type : {KX_8UC1, KX_8UC3, KX_16SC3, KX_32FC3, KX_64FC1}) checkFactors(multiples, type);
+    for (int type : {KX_32F, KX_64F}) checkFactors(multiplesOfProducts, type);
+}
+
+TEST(Expressions, RefuseAnEmptyArrayBesideAnother) {
+    const Mat a = numbers(3, 3, KX_32F, 1), none, noRows(0, 3, KX_32F);
+    MatExpr (*const formulas[])(const Mat& a, const Mat& none) = {
+#define CASE(...) [](const Mat& a, const Mat& none) { return MatExpr(__VA_ARGS__); }
+        CASE(a + none),           CASE(a - none),
+        CASE(none - a),           CASE(a / none),
+        CASE(a & none),           CASE(a != none),
+        CASE(none + a * 2),       CASE(a * 0.1 + none * 0.9),
+        CASE(a - none * 0),       CASE(a * a + none),
+        CASE(none.t() - a * a),   CASE(abs(a - none)),
+        CASE((a - none).mul(a)),  CASE((a - none).t()),
+        CASE((a + none).row(0)),  CASE(((a - none) * 0).t()),
+        CASE((a / none) * 2 + 5), CASE((a - none + 5) / 0.),
+#undef CASE
+    };
+    for (const auto& formula : formulas) {
+        const int i = static_cast<int>(&formula - formulas);
+        EXPECT_THROW(Mat(formula(a, none)), Exception) << i;
+        EXPECT_THROW(Mat(formula(a, noRows)), Exception) << i;
+    }
+    for (const MatExpr& e : {noRows + noRows, noRows * 2, 5 - noRows * 2, noRows / noRows, -noRows + color})
+        EXPECT_TRUE(same(e, noRows));
+    EXPECT_TRUE(same(noRows > 2, Mat(0, 3, KX_8U)));
 }
 
 TEST(Expressions, MakeConstantArrays) {

@@ -502,8 +502,9 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
              "op == CMP_LT || op == CMP_LE || op == CMP_EQ || op == CMP_NE || op == CMP_GE || op == CMP_GT");
     if (runDirectly(_src1, _src2, _dst, cmpKernelTable.kernels, false, &op, KX_8U)) return;
 
-    KX_Check(_src1.empty() == _src2.empty(), "_src1.empty() == _src2.empty()");
-    if (_src1.empty()) return _dst.release();
+    const bool besideNumber = _src1.kind() == _InputArray::MATX_VALUE || _src2.kind() == _InputArray::MATX_VALUE;
+    KX_Check(besideNumber || _src1.empty() == _src2.empty(), "_src1.empty() == _src2.empty()");
+    if (_src1.empty() && !besideNumber) return _dst.release();
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type = src1.type();
     const bool arrays = areArrays(src1, kind1, src2, kind2);

@@ -524,6 +524,7 @@ void _InputArray::copyTo(const _OutputArray& dst, const _InputArray& mask) const
     switch (kind()) {
         case NO_ARRAY:
             return dst.release();
+        case MAT_EXPR:
         case MAT:
         case UMAT:
         case MATX_VALUE:

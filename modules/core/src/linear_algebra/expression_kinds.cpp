@@ -1,8 +1,11 @@
 // How each kind of matrix expression is computed, and which combinations it folds.
 #include "core/src/linear_algebra/expression_kinds.hpp"
 
+#include <algorithm>
 #include <cmath>
 
+#include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -32,6 +35,17 @@ void compute(const MatExpr& e, Mat& m, int type, F operation) {
     result.convertTo(m, type);
 }
 
+// Before two arrays go into a record: an empty b would pass for none.
+void keepSecond(Mat& a, Mat& b) {
+    if (!a.empty() && !b.data) std::swap(a, b);
+}
+
+// A scalar as operand beside a. Zero is a single number, which serves any number of channels.
+_InputArray operand(const Scalar& s, const Mat& a) {
+    static constexpr double zero = 0;
+    return a.channels() > 4 && s == Scalar() ? _InputArray(zero) : _InputArray(s);
+}
+
 }  // namespace
 
 // ---- a ----
@@ -50,22 +64,67 @@ void MatOp_Identity::assign(const MatExpr& e, Mat& m, int _type) const {
 // ---- alpha * a + beta * b + s ----
 
 MatExpr MatOp_AddEx::makeExpr(Mat a, Mat b, double alpha, double beta, const Scalar& s) {
+    keepSecond(a, b);
     return {&instance, 0, std::move(a), std::move(b), Mat(), alpha, beta, s};
+}
+MatExpr MatOp_AddEx::makeExpr(Mat a, double sign, const Scalar& s) {
+    return {&instance, 0, std::move(a), Mat(), Mat(), sign, 0, s};
+}
+MatExpr MatOp_AddEx::makeExpr(Mat a, double factor, int flags) {
+    return {&instance, flags, std::move(a), Mat(), Mat(), factor, 0};
 }
 
 namespace {
 
 // An expression with a color, whose value is cut to the type only as a whole.
 void computeWide(const MatExpr& e, Mat& m, int type) {
+    KX_Assert(e.a.channels() <= 4);
     const auto needsDouble = [](int depth) { return depth == KX_32S || depth == KX_64F; };
-    const int depth = needsDouble(e.a.depth()) || needsDouble(KX_MAT_DEPTH(type)) ? KX_64F : KX_32F;
-    Mat sum;
-    if (e.b.data)
-        addWeighted(e.a, e.alpha, e.b, e.beta, 0, sum, depth);
-    else
-        e.a.convertTo(sum, depth, e.alpha);
-    kx::add(sum, e.s, sum);
-    sum.convertTo(m, type);
+    const auto isWhole = [](double v) { return v == std::rint(v); };
+    const bool isSum = e.alpha == 1 && e.beta == 1, isDifference = e.alpha == 1 && e.beta == -1;
+    int depth = needsDouble(e.a.depth()) || needsDouble(KX_MAT_DEPTH(type)) ? KX_64F : KX_32F;
+    if ((isSum || isDifference) && e.a.elemSize1() == 1 && std::all_of(e.s.val, e.s.val + 4, isWhole))
+        depth = KX_16S;  // as exact for bytes, and faster
+
+    Mat a = e.a, b = e.b, sum, second, color;
+    const Mat dst = createOutput(m, a, type, {&a, &b});
+    const auto computeBlock = [&](const Mat& a, const Mat& b, const Mat& dst) {
+        a.convertTo(sum, depth, b.data ? 1 : e.alpha);
+        if (b.data) {
+            b.convertTo(second, depth);
+            if (isSum)
+                kx::add(sum, second, sum);
+            else if (isDifference)
+                kx::subtract(sum, second, sum);
+            else
+                addWeighted(sum, e.alpha, second, e.beta, 0, sum);
+        }
+        if (color.size != sum.size) {
+            color.create(sum.size(), sum.type());
+            color = e.s;
+        }
+        kx::add(sum, color, sum);
+        sum.convertTo(dst, type);
+    };
+    forRows(
+        [&](const Rows<3>& p) {
+            // Blocks stay in the cache. The last one takes the rest as well, for a few values by themselves are rounded
+            // in another way.
+            const int most = 16384 / KX_ELEM_SIZE(KX_MAKETYPE(depth, a.channels()));
+            const auto length = [](int left, int usual) { return left < 2 * usual ? left : usual; };
+            for (int y = 0, height; y < p.height; y += height) {
+                height = length(p.height - y, std::max(1, most / p.width));
+                for (int x = 0, width; x < p.width; x += width) {
+                    width = length(p.width - x, most);
+                    const auto part = [&](int i, const Mat& m) {
+                        if (!p.data[i]) return Mat();
+                        return Mat(height, width, m.type(), p.data[i] + y * p.step[i] + x * m.elemSize(), p.step[i]);
+                    };
+                    computeBlock(part(0, a), part(1, b), part(2, dst));
+                }
+            }
+        },
+        a, b, dst);
 }
 
 }  // namespace
@@ -73,20 +132,22 @@ void computeWide(const MatExpr& e, Mat& m, int type) {
 void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
     const double alpha = e.alpha, beta = e.beta;
+    if (a.empty() && !b.data) return m.create(a.dims, a.size.p, _type == -1 ? a.type() : _type);
     const bool isReal = e.s.isReal(), isWide = !isReal && a.depth() <= KX_32S;
-    if (!b.data && (std::abs(alpha) != 1 || (m.data && !isOwnType(e, _type)))) {
+    const bool meetsAll = e.flags == HasFactor && isReal && e.s[0] != 0;
+    if (!b.data && (std::abs(alpha) != 1 || meetsAll || (m.data && !isOwnType(e, _type)))) {
         if (isReal) return a.convertTo(m, _type, alpha, e.s[0]);
         if (isWide) return computeWide(e, m, _type == -1 ? a.type() : _type);
     }
 
     compute(e, m, _type, [&](Mat& dst) {
         if (!b.data) {
-            if (alpha == 1) return kx::add(a, e.s, dst);
-            if (alpha == -1) return kx::subtract(e.s, a, dst);
+            if (alpha == 1) return kx::add(a, operand(e.s, a), dst);
+            if (alpha == -1) return kx::subtract(operand(e.s, a), a, dst);
             a.convertTo(dst, a.type(), alpha);
             return kx::add(dst, e.s, dst);
         }
-        if (isWide && a.type() == b.type()) return computeWide(e, dst, a.type());
+        if (isWide && a.type() == b.type() && a.size == b.size) return computeWide(e, dst, a.type());
         if (isReal && e.s[0] != 0) return addWeighted(a, alpha, b, beta, e.s[0], dst);
         if (alpha == 1 && beta == 1)
             kx::add(a, b, dst);
@@ -118,6 +179,7 @@ void MatOp_AddEx::subtract(const Scalar& s, const MatExpr& e, MatExpr& res) cons
 
 void MatOp_AddEx::multiply(const MatExpr& e, double x, MatExpr& res) const {
     res = e;
+    res.flags = HasFactor;
     res.alpha *= x;
     res.beta *= x;
     res.s *= x;
@@ -125,11 +187,11 @@ void MatOp_AddEx::multiply(const MatExpr& e, double x, MatExpr& res) const {
 
 void MatOp_AddEx::divide(double x, const MatExpr& e, MatExpr& res) const {
     if (!isScaled(e)) return MatOp::divide(x, e, res);
-    res = MatOp_Bin::makeExpr('/', e.a, Mat(), x / e.alpha);
+    res = MatOp_Bin::reciprocal(x / e.alpha, e.a);
 }
 
 void MatOp_AddEx::abs(const MatExpr& e, MatExpr& res) const {
-    if (isOneOperandSum(e) && std::abs(e.alpha) == 1)
+    if (isOneOperandSum(e) && e.flags != HasFactor && std::abs(e.alpha) == 1)
         res = MatOp_Bin::makeExpr('a', e.a, e.s * -e.alpha);
     else if (e.b.data && e.alpha + e.beta == 0 && e.alpha * e.beta == -1 && e.s == Scalar())
         res = MatOp_Bin::makeExpr('a', e.a, e.b);
@@ -139,18 +201,20 @@ void MatOp_AddEx::abs(const MatExpr& e, MatExpr& res) const {
 
 void MatOp_AddEx::transpose(const MatExpr& e, MatExpr& res) const {
     if (!isScaled(e)) return MatOp::transpose(e, res);
-    res = MatOp_T::makeExpr(e.a, e.alpha);
+    res = MatOp_T::makeExpr(e.a, e.alpha, e.flags);
 }
 
 // ---- Operations on one or two arrays ----
 
 MatExpr MatOp_Bin::makeExpr(char operation, Mat a, Mat b, double scale) {
+    keepSecond(a, b);
     const double beta = b.data ? 1 : 0;
     return {&instance, operation, std::move(a), std::move(b), Mat(), scale, beta};
 }
 MatExpr MatOp_Bin::makeExpr(char operation, Mat a, const Scalar& s) {
     return {&instance, operation, std::move(a), Mat(), Mat(), 1, 0, s};
 }
+MatExpr MatOp_Bin::reciprocal(double x, Mat a) { return {&instance, '/', std::move(a), Mat(), Mat(), x, 0}; }
 
 void MatOp_Bin::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
@@ -181,7 +245,7 @@ void MatOp_Bin::assign(const MatExpr& e, Mat& m, int _type) const {
             case 'N':
                 return kx::max(a, e.s[0], dst);
             case 'a':
-                return b.data ? absdiff(a, b, dst) : absdiff(a, e.s, dst);
+                return b.data ? absdiff(a, b, dst) : absdiff(a, operand(e.s, a), dst);
         }
         KX_RequireIn("assign", false, Error::Unspecified, "Unknown operation");
     });
@@ -195,12 +259,13 @@ void MatOp_Bin::multiply(const MatExpr& e, double x, MatExpr& res) const {
 
 void MatOp_Bin::divide(double x, const MatExpr& e, MatExpr& res) const {
     if (!isReciprocal(e)) return MatOp::divide(x, e, res);
-    res = MatOp_AddEx::makeExpr(e.a, Mat(), x / e.alpha, 0);
+    res = MatOp_AddEx::makeExpr(e.a, x / e.alpha);
 }
 
 // ---- Comparisons ----
 
 MatExpr MatOp_Cmp::makeExpr(int relation, Mat a, Mat b) {
+    keepSecond(a, b);
     return {&instance, relation, std::move(a), std::move(b), Mat(), 1, 1};
 }
 MatExpr MatOp_Cmp::makeExpr(int relation, Mat a, double x) {
@@ -215,7 +280,9 @@ void MatOp_Cmp::assign(const MatExpr& e, Mat& m, int _type) const {
 
 // ---- alpha * a' ----
 
-MatExpr MatOp_T::makeExpr(Mat a, double alpha) { return {&instance, 0, std::move(a), Mat(), Mat(), alpha, 0}; }
+MatExpr MatOp_T::makeExpr(Mat a, double alpha, int flags) {
+    return {&instance, flags, std::move(a), Mat(), Mat(), alpha, 0};
+}
 
 void MatOp_T::assign(const MatExpr& e, Mat& m, int _type) const {
     Mat other, &dst = isOwnType(e, _type) ? m : other;
@@ -225,11 +292,13 @@ void MatOp_T::assign(const MatExpr& e, Mat& m, int _type) const {
 
 void MatOp_T::multiply(const MatExpr& e, double x, MatExpr& res) const {
     res = e;
+    res.flags = HasFactor;
     res.alpha *= x;
 }
 
 void MatOp_T::transpose(const MatExpr& e, MatExpr& res) const {
-    res = e.alpha == 1 ? MatOp_Identity::makeExpr(e.a) : MatOp_AddEx::makeExpr(e.a, Mat(), e.alpha, 0);
+    const bool isPlain = e.alpha == 1 && e.flags != HasFactor;
+    res = isPlain ? MatOp_Identity::makeExpr(e.a) : MatOp_AddEx::makeExpr(e.a, e.alpha, e.flags);
 }
 
 // ---- alpha * a * b + beta * c ----
@@ -247,8 +316,8 @@ namespace {
 // alpha * a * b
 bool isProduct(const MatExpr& e) { return e.op == &MatOp_GEMM::instance && (!e.c.data || e.beta == 0); }
 
-// What a product can take as its c: an array, scaled or transposed.
-bool isAddend(const MatExpr& e) { return isIdentity(e) || isScaled(e) || isTransposed(e); }
+// What a product can take as its c: an array, scaled or transposed. An empty one would pass for none.
+bool isAddend(const MatExpr& e) { return !e.a.empty() && (isIdentity(e) || isScaled(e) || isTransposed(e)); }
 
 // product * scale + addend * weight
 MatExpr fused(const MatExpr& product, double scale, const MatExpr& addend, double weight) {
@@ -302,7 +371,7 @@ void MatOp_Invert::assign(const MatExpr& e, Mat& m, int _type) const {
 }
 
 void MatOp_Invert::matmul(const MatExpr& e1, const MatExpr& e2, MatExpr& res) const {
-    if (e1.op == &instance && isIdentity(e2))
+    if (e1.op == &instance && isIdentity(e2) && e1.a.rows >= e1.a.cols)  // a system with fewer rows has many solutions
         res = MatOp_Solve::makeExpr(e1.flags, e1.a, e2.a);
     else
         MatOp::matmul(e1, e2, res);

@@ -3,6 +3,9 @@
 // Each is computed by the one array operation it is named after. A kind overrides the ways to combine expressions that
 // it can fold into a record of its own; the others compute an operand first (see matrix_expressions.cpp). Kinds are
 // told apart by the address of their instance.
+//
+// A record without a second array has a `b` without data. So has one whose second array was given, but empty, only if
+// the first one is empty too: else the two change places, for they don't fit in either order.
 #pragma once
 
 #include "kestrix2/core/expr.hpp"
@@ -18,6 +21,10 @@ public:
     static const MatOp_Identity instance;
 };
 
+// `flags` of a sum without b, or of a transposed array, that somebody has multiplied by a number, be it 1. Beside such
+// a factor a number in s meets all channels.
+constexpr int HasFactor = 1;
+
 // alpha * a + beta * b + s, where b may be left out
 class MatOp_AddEx : public MatOp {
 public:
@@ -31,6 +38,8 @@ public:
     void abs(const MatExpr& e, MatExpr& res) const override;
     void transpose(const MatExpr& e, MatExpr& res) const override;
     static MatExpr makeExpr(Mat a, Mat b, double alpha, double beta, const Scalar& s = Scalar());
+    static MatExpr makeExpr(Mat a, double sign, const Scalar& s);          // a + s, s - a
+    static MatExpr makeExpr(Mat a, double factor, int flags = HasFactor);  // a * factor
     static const MatOp_AddEx instance;
 };
 
@@ -48,6 +57,7 @@ public:
     void divide(double x, const MatExpr& e, MatExpr& res) const override;
     static MatExpr makeExpr(char operation, Mat a, Mat b, double scale = 1);
     static MatExpr makeExpr(char operation, Mat a, const Scalar& s);
+    static MatExpr reciprocal(double x, Mat a);
     static const MatOp_Bin instance;
 };
 
@@ -70,7 +80,7 @@ public:
     void multiply(const MatExpr& e, double x, MatExpr& res) const override;
     void transpose(const MatExpr& e, MatExpr& res) const override;
     Size size(const MatExpr& e) const override { return {e.a.rows, e.a.cols}; }
-    static MatExpr makeExpr(Mat a, double alpha = 1);
+    static MatExpr makeExpr(Mat a, double alpha = 1, int flags = 0);
     static const MatOp_T instance;
 };
 
@@ -123,7 +133,7 @@ public:
 
 // What expressions stand for, where it matters for combining them.
 inline bool isOneOperandSum(const MatExpr& e) {  // alpha * a + s
-    return e.op == &MatOp_AddEx::instance && (!e.b.data || e.beta == 0);
+    return e.op == &MatOp_AddEx::instance && !e.b.data;
 }
 inline bool isScaled(const MatExpr& e) { return isOneOperandSum(e) && e.s == Scalar(); }  // alpha * a
 inline bool isReciprocal(const MatExpr& e) {                                              // alpha / a
