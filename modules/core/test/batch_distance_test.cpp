@@ -83,7 +83,7 @@ TEST(BatchDistance, LongVectorsOfBytes) {
 TEST(BatchDistance, NearestFirst) {
     for (const Kind& kind : kinds) {
         SCOPED_TRACE(testing::Message() << kind.type << ' ' << kind.dtype << ' ' << kind.normType);
-        const int K = 7, queries = 70, count = 150, split = 90;
+        const int K = 7, queries = 70, count = 150, blocks[] = {0, 3, 90, 148, 150};
         Mat a = vectors(queries, 3, kind.type, 1), b = vectors(count, 3, kind.type, 2);
         for (Mat* m : {&a, &b}) {  // many equal distances
             if (kind.type == KX_8U) bitwise_and(*m, Scalar(3), *m);
@@ -95,9 +95,16 @@ TEST(BatchDistance, NearestFirst) {
         mask.row(2).colRange(3, count).setTo(0);
         Mat all, dist, nidx;
         batchDistance(a, b, all, kind.dtype, noArray(), kind.normType, 0, mask);
-        batchDistance(a, b.rowRange(0, split), dist, kind.dtype, nidx, kind.normType, K, mask.colRange(0, split));
-        batchDistance(a, b.rowRange(split, count), dist, kind.dtype, nidx, kind.normType, K,
-                      mask.colRange(split, count), split);
+        std::vector<float> nearest;  // of the first query
+        std::vector<int> indices;
+        for (int i = 0; i < 4; i++) {
+            const Range block(blocks[i], blocks[i + 1]);
+            batchDistance(a, b.rowRange(block), dist, kind.dtype, nidx, kind.normType, K, mask.colRange(block),
+                          block.start);
+            if (kind.dtype == KX_32F)
+                batchDistance(a.row(0), b.rowRange(block), nearest, -1, indices, kind.normType, K,
+                              mask(Range(0, 1), block), block.start);
+        }
         const double none = kind.dtype == KX_32S ? INT_MAX : FLT_MAX;
         for (int i = 0; i < queries; i++) {
             std::vector<std::pair<double, int>> sorted;
@@ -110,6 +117,8 @@ TEST(BatchDistance, NearestFirst) {
                 ASSERT_EQ(nidx.at<int>(i, k), sorted[k].second) << i << ' ' << k;
             }
         }
+        EXPECT_TRUE(kind.dtype == KX_32S ||
+                    (same(dist.row(0), Mat(nearest).t()) && same(nidx.row(0), Mat(indices).t())));
     }
 }
 

@@ -221,6 +221,13 @@ void keepMutual(const Mat& nearestVector, const Mat& queryDist, const Mat& neare
         if (queryOf(nearestVector.at<int>(i, 0)) != i) nidx.at<int>(i, 0) = -1;
 }
 
+// A copy of the lists that an output holds, a row a query. Empty if it has none of this kind.
+Mat listsIn(OutputArray out, int queries, int depth) {
+    Mat lists = out.getMat().clone();
+    if (lists.size() == Size(queries, 1)) lists = lists.reshape(1, queries);  // a vector of single ones
+    return lists.rows == queries && lists.type() == depth ? lists : Mat();
+}
+
 }  // namespace
 
 void batchDistance(InputArray _src1, InputArray _src2, OutputArray _dist, int dtype, OutputArray _nidx, int normType,
@@ -234,20 +241,23 @@ void batchDistance(InputArray _src1, InputArray _src2, OutputArray _dist, int dt
     KX_Assert((type == KX_8U && dtype == KX_32S) || dtype == KX_32F);
     KX_Assert(mask.empty() || (mask.type() == KX_8U && mask.size() == Size(src2.rows, src1.rows)));
 
-    const int cols = K > 0 ? std::min(K, src2.rows) : src2.rows;
-    const auto create = [&](OutputArray out, int depth, bool& kept) {
-        const Mat old = kept ? out.getMat() : Mat();
-        const Mat m = createOutput(out, src1.rows, cols, depth, {&src1, &src2, &mask});
-        kept = kept && old.data == m.data && old.type() == depth && old.total() == m.total();
-        return m;
-    };
-    bool kept = update != 0;
-    Mat dist = create(_dist, dtype, kept), nidx;
+    // Lists are as long as all vectors so far allow, and the outputs may move as they grow.
+    Mat lists, indices;
+    if (K > 0 && update != 0) {
+        lists = listsIn(_dist, src1.rows, dtype);
+        indices = listsIn(_nidx, src1.rows, KX_32S);
+        if (lists.size() != indices.size()) lists = indices = Mat();
+    }
+    const int cols = K > 0 ? static_cast<int>(std::min<int64>(K, int64(lists.cols) + src2.rows)) : src2.rows;
+    Mat dist = createOutput(_dist, src1.rows, cols, dtype, {&src1, &src2, &mask}), nidx;
     if (K > 0) {
-        nidx = create(_nidx, KX_32S, kept);
-        if (!kept) {
-            dist = Scalar(dtype == KX_32S ? none<int> : none<float>);
-            nidx = Scalar(-1);
+        nidx = createOutput(_nidx, src1.rows, cols, KX_32S, {&src1, &src2, &mask});
+        dist = Scalar(dtype == KX_32S ? none<int> : none<float>);
+        nidx = Scalar(-1);
+        if (!lists.empty()) {
+            const Range kept(0, std::min(cols, lists.cols));
+            lists.colRange(kept).copyTo(dist.colRange(kept));
+            indices.colRange(kept).copyTo(nidx.colRange(kept));
         }
         K = cols;
     }

@@ -2,7 +2,6 @@
 #pragma once
 
 #include <algorithm>
-#include <cstring>
 
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/ordered_sum.hpp"
@@ -20,11 +19,20 @@ inline void forByteVectors(const uchar* a, const uchar* b, size_t n, F f) {
     else
 #pragma GCC unroll 4  // a loop as short as some of these takes twice the time at a bad address
         for (; i + 32 <= n; i += 32) f(load<u8x32>(a + i), u8x32{});
+    // The rest word by word: bytes that are copied to a buffer and read back at once as a vector arrive late.
+    const auto restBy = [&](auto wordOf) {
+        f(as<u8x32>(u64x4{{{wordOf(a)}}}), b ? as<u8x32>(u64x4{{{wordOf(b)}}}) : u8x32{});
+    };
+    for (; i + 8 <= n; i += 8) restBy([&](const uchar* p) { return loadRegister<uint64_t>(p + i); });
     if (i == n) return;
-    uchar last[2][32] = {};
-    std::memcpy(last[0], a + i, n - i);
-    if (b) std::memcpy(last[1], b + i, n - i);
-    f(load<u8x32>(last[0]), load<u8x32>(last[1]));
+    if (n >= 8)
+        restBy([&](const uchar* p) { return loadRegister<uint64_t>(p + n - 8) >> (i + 8 - n) * 8; });
+    else
+        restBy([&](const uchar* p) {
+            uint64_t word = 0;
+            for (size_t k = n; k-- > 0;) word = word << 8 | p[k];
+            return word;
+        });
 }
 
 inline uint64 sumOfLanes(simd::u64x4 v) { return v[0] + v[1] + v[2] + v[3]; }
