@@ -640,8 +640,10 @@ TEST(Arithm, OperandsWithoutElements) {
                 EXPECT_TRUE(result.empty());
             }
             Mat dst(1, 1, KX_8U, 7);
-            EXPECT_THROW(operations[i](operand, numbers, dst), Exception);
-            EXPECT_THROW(operations[i](numbers, operand, dst), Exception);
+            for (const Mat& other : {numbers, Mat(1, 1, KX_64F, 2), Mat(4, 1, KX_64F, 2)}) {
+                EXPECT_THROW(operations[i](operand, other, dst), Exception);
+                EXPECT_THROW(operations[i](other, operand, dst), Exception);
+            }
             EXPECT_THROW(operations[i](operand, Mat(), dst), Exception) << "of another type";
             EXPECT_EQ(dst.at<uchar>(0), 7);
             operations[i](untyped, Mat(), dst);

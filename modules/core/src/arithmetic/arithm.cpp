@@ -186,11 +186,12 @@ void run(const Operation& op, const Mat& src1, const Mat& src2, const Mat& dst, 
 // Whether both or neither of two operands are fixed matrices, which stand for scalars beside an array.
 bool areAlike(int kindA, int kindB) { return (kindA == _InputArray::MATX_VALUE) == (kindB == _InputArray::MATX_VALUE); }
 
-// Whether `a` is a scalar beside the array `b`. Four doubles may be either: beside a number like them they are the
-// array.
+// Whether `a` is a scalar beside the array `b`. Doubles may be either: four of them are the array beside a number like
+// them, and any are beside an array that holds nothing.
 bool isScalar(const Mat& a, int kindA, const Mat& b, int kindB) {
-    const bool besideNumber = areAlike(kindA, kindB) && b.type() == KX_64F && b.total() == 1 && a.total() > 1;
-    return !besideNumber && checkScalar(a, b.type(), kindA, kindB);
+    const bool besideNumber = b.type() == KX_64F && b.total() == 1 && a.total() > 1;
+    const bool isArray = areAlike(kindA, kindB) && (besideNumber || b.empty());
+    return !isArray && checkScalar(a, b.type(), kindA, kindB);
 }
 
 // Whether two operands that keep their type are arrays to be taken element by element.
