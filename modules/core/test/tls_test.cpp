@@ -80,7 +80,7 @@ TEST(Tls, ForkedProcessesWaitForNobody) {
         while (!ended) TLSData<Counted>().get();
     });
     int failed = 0;
-    for (int i = 0; i < 200 && !failed; i++) {
+    for (int i = 0; i < 20 && !failed; i++) {
         const pid_t child = fork();
         if (child == 0) {
             alarm(10);

@@ -22,7 +22,7 @@ std::recursive_mutex& poolMutex(const UMatData* u) { return lazySingleton<Pool>(
 
 // The threads that hold some are missing in a forked process, which begins with a new pool.
 const int watchedForks =
-    pthread_atfork([] { lazySingleton<Pool>(); }, nullptr, [] { new (&lazySingleton<Pool>()) Pool; });
+    (lazySingleton<Pool>(), pthread_atfork(nullptr, nullptr, [] { new (&lazySingleton<Pool>()) Pool; }));
 
 // What the calling thread holds through its lock.
 struct Held {

@@ -11,7 +11,7 @@
 namespace kx {
 
 // Held while such an object is made, and while other state of the process changes. Recursive, because making one may
-// ask for another. A fork waits for it, so that the child finds everything whole and the mutex free.
+// ask for another. Free in a forked process, whichever thread held it: let a change take effect by a single store.
 KX_API std::recursive_mutex& getInitializationMutex();
 KX_API extern std::recursive_mutex* __initialization_mutex_initializer;
 

@@ -26,10 +26,9 @@ std::recursive_mutex& getInitializationMutex() {
 }
 
 std::recursive_mutex* __initialization_mutex_initializer = &getInitializationMutex();
+// Nothing is done before the fork: glibc 2.36 aborts if the library is unloaded by another thread meanwhile.
 static const int watchedForks =
-    pthread_atfork([] { getInitializationMutex().lock(); }, [] { getInitializationMutex().unlock(); },
-                   // The child's only thread has another number and could not unlock it.
-                   [] { new (&getInitializationMutex()) std::recursive_mutex; });
+    pthread_atfork(nullptr, nullptr, [] { new (&getInitializationMutex()) std::recursive_mutex; });
 bool __termination = false;
 bool useOptimizedFlag = true;
 bool dumpErrors = true;

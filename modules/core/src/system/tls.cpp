@@ -5,6 +5,7 @@
 #include "kestrix2/core/tls.hpp"
 
 #include <algorithm>
+#include <list>
 #include <utility>
 
 #include "core/src/system/singleton.hpp"
@@ -41,15 +42,15 @@ public:
         const std::lock_guard lock(getInitializationMutex());
         std::vector<void*> data;
         gather(slot, data);
-        for (ThreadSlots* slots : threadList)
-            if (slot < slots->size()) (*slots)[slot] = nullptr;
+        for (ThreadSlots& slots : threadList)
+            if (slot < slots.size()) slots[slot] = nullptr;
         return data;
     }
 
     void gather(size_t slot, std::vector<void*>& data) {
         const std::lock_guard lock(getInitializationMutex());
-        for (const ThreadSlots* slots : threadList)
-            if (slot < slots->size() && (*slots)[slot]) data.push_back((*slots)[slot]);
+        for (const ThreadSlots& slots : threadList)
+            if (slot < slots.size() && slots[slot]) data.push_back(slots[slot]);
     }
 
     void* getData(size_t slot) const {
@@ -59,14 +60,14 @@ public:
 
     [[gnu::noinline]] void setData(size_t slot, void* data) {
         const std::lock_guard lock(getInitializationMutex());
-        if (!threadSlots) threadSlots = threadList.emplace_back(new ThreadSlots);
+        if (!threadSlots) threadSlots = &threadList.emplace_back();
         if (slot >= threadSlots->size()) threadSlots->resize(slot + 1);
         (*threadSlots)[slot] = data;
     }
 
 private:
     std::vector<bool> tlsSlots;  // whether each slot is in use
-    std::vector<ThreadSlots*> threadList;
+    std::list<ThreadSlots> threadList;
 };
 
 TlsStorage& storage() { return lazySingleton<TlsStorage>(); }
