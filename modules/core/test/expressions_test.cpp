@@ -280,6 +280,7 @@ TEST(Expressions, RefuseAnEmptyArrayBesideAnother) {
     for (const MatExpr& e : {noRows + noRows, noRows * 2, 5 - noRows * 2, noRows / noRows, -noRows + color})
         EXPECT_TRUE(same(e, noRows));
     EXPECT_TRUE(same(noRows > 2, Mat(0, 3, KX_8U)));
+    EXPECT_EQ(Mat(Mat(std::vector<Point2f>()) * 2).type(), KX_32FC2);
 }
 
 TEST(Expressions, MakeConstantArrays) {

@@ -132,7 +132,7 @@ void computeWide(const MatExpr& e, Mat& m, int type) {
 void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
     const double alpha = e.alpha, beta = e.beta;
-    if (a.empty() && !b.data) return m.create(a.dims, a.size.p, _type == -1 ? a.type() : _type);
+    if (a.empty() && !b.data) return void(createOutput(m, a, _type == -1 ? a.type() : _type, {}));
     const bool isReal = e.s.isReal(), isWide = !isReal && a.depth() <= KX_32S;
     const bool meetsAll = e.flags == HasFactor && isReal && e.s[0] != 0;
     if (!b.data && (std::abs(alpha) != 1 || meetsAll || (m.data && !isOwnType(e, _type)))) {
