@@ -36,7 +36,7 @@ KX_API void flip(InputArray src, OutputArray dst, int flipCode);
 enum RotateCodes { ROTATE_CLOCKWISE = 0, ROTATE_HALF_TURN = 1, ROTATE_COUNTERCLOCKWISE = 2 };
 KX_API void rotate(InputArray src, OutputArray dst, int rotateCode);  // another code does nothing
 
-// ny times the array down, nx times across. Not in place.
+// ny times the array down, nx times across. Not in place; the second form shares the elements of `src` if both are 1.
 KX_API void repeat(InputArray src, int ny, int nx, OutputArray dst);
 KX_API Mat repeat(const Mat& src, int ny, int nx);
 

@@ -356,8 +356,8 @@ KX_C_API int kxSetAdd(KxSet* set, KxSetElem* element, KxSetElem** inserted); /* 
 KX_C_API void kxSetRemove(KxSet* set, int index);
 KX_C_API void kxClearSet(KxSet* set);
 
-/* Graphs, oriented if bit 14 of the flags is set. There is one edge at most from one vertex to another. Removing a
-   vertex removes its edges and returns their number. */
+/* Graphs. Their flags have 0x1000, which `kxCloneGraph` asks for, and 0x4000 if they are oriented. There is one edge at
+   most from one vertex to another. Removing a vertex removes its edges and returns their number. */
 KX_C_API KxGraph* kxCreateGraph(int graphFlags, int headerSize, int vtxSize, int edgeSize, KxMemStorage* storage);
 KX_C_API KxGraph* kxCloneGraph(const KxGraph* graph, KxMemStorage* storage);
 KX_C_API void kxClearGraph(KxGraph* graph);

@@ -5,6 +5,11 @@
 // formulas are one pass without a temporary. The value is computed when the expression is assigned to an array or
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
 // `A * 2 - 250` of 200 is 150. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way.
+// Factors are joined first: `image / 64 * 64` is the image, and `counts / 255` a product with 1 / 255 in single
+// precision, where `divide` is exact.
+//
+// `(x - low) / (high - low)` of floats is one product and one sum: it may end at -1e-8 and is off by more, the farther
+// `low` is from 0. `normalize` ends at its bounds, and two steps are exact.
 //
 // Two arrays have one size and type: a sum begins with `Mat::zeros`, not with an empty array, and bytes are added to
 // floats by `add(sum, image, sum, noArray(), KX_32F)`. An expression shares its operands and sees what is written to
@@ -100,7 +105,8 @@ struct KX_API MatExpr {
 };
 
 // Sums and differences. A number is the Scalar of its value: it meets the first channel in `A + 5`, but all channels
-// beside a factor (be it 1), a second array or another type of the result. `Scalar::all` always meets all.
+// beside a factor (be it 1), a second array or another type of the result. `Scalar::all` always meets all. A Scalar
+// whose first value alone isn't 0 is a number too: `A * 0.9 + Scalar(40, 0, 0)` adds 40 to all channels.
 KX_API MatExpr operator+(const Mat& a, const Mat& b);
 KX_API MatExpr operator+(const Mat& m, const Scalar& s);
 KX_API MatExpr operator+(const Scalar& s, const Mat& m);

@@ -55,7 +55,7 @@ KX_API void eigenNonSymmetric(InputArray src, OutputArray eigenvalues, OutputArr
 // The singular value decomposition src = u * diag(w) * vt, with the values of w, a column, in descending order.
 enum SvdFlags {
     SVD_VALUES_ONLY = 2,  // leave u and vt empty
-    SVD_FULL_VECTORS = 4  // square u and vt
+    SVD_FULL_VECTORS = 4  // square u and vt; a tall matrix has all of vt without it, and u of 800 rows takes seconds
 };
 
 class KX_API SVD {

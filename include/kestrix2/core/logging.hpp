@@ -9,7 +9,8 @@ namespace kx::utils::logging {
 
 enum class LogLevel : int { Disabled, Fatal, Error, Warning, Info, Debug, Verbose };
 
-// Messages above this level are not written. At first what KESTRIX_LOG_LEVEL says, else Warning.
+// Messages above this level are not written. At first what KESTRIX_LOG_LEVEL says, else Warning. From Info on they go
+// to standard output, the others to standard error.
 KX_API LogLevel getLogLevel();
 KX_API LogLevel setLogLevel(LogLevel level);  // returns the previous one
 

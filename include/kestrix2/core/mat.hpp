@@ -269,12 +269,15 @@ public:
     template <class T, int m, int n>
     explicit Mat(const Matx<T, m, n>& values, bool copyData = true);
 
-    // The value of an expression, computed here. An assignment writes into the buffer if it fits, and so into a view; a
-    // value that is an array already, such as a row of a product, is only shared.
+    // The value of an expression, computed here. An assignment writes into the buffer if it fits, and so into a view
+    // and whatever else shares it: before `x = M * x` keep the old values with `x.clone()`. If it doesn't fit, the
+    // header gets a new buffer, and `m.row(0) = ...` changes nothing in m. A value that is an array already, such as a
+    // row of a product, is only shared.
     Mat(const MatExpr& e);
     Mat& operator=(const MatExpr& e);
 
     // Views. Assigning an array to one only turns the view elsewhere: write into it with `copyTo`, or assign a Scalar.
+    // A view of no rows or no columns is 0 x 0.
     Mat(const Mat& m, const Range& rowRange, const Range& colRange = Range::all());
     Mat(const Mat& m, const Rect& roi);
     Mat(const Mat& m, const Range* ranges);
@@ -340,8 +343,8 @@ public:
     MatExpr t() const;                                  // transposed
     MatExpr inv(int method = DECOMP_LU) const;          // inverted; `a.inv() * b` solves the system instead
     MatExpr mul(InputArray m, double scale = 1) const;  // element by element
-    double dot(InputArray m) const;                     // the sum of the products of all channel values
-    Mat cross(InputArray m) const;                      // of vectors of three elements
+    double dot(InputArray m) const;  // the sum of the products of all channel values; of 32F added up as such
+    Mat cross(InputArray m) const;   // of vectors of three elements
 
     // Compound assignment, in place. `*=` with an array or an expression is the matrix product; all others go element
     // by element. A number to add or to combine bits with is a Scalar: it meets the first channel only.

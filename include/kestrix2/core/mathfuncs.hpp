@@ -27,7 +27,8 @@ KX_API void magnitude(InputArray x, InputArray y, OutputArray magnitude);
 KX_API void phase(InputArray x, InputArray y, OutputArray angle, bool angleInDegrees = false);
 KX_API void cartToPolar(InputArray x, InputArray y, OutputArray magnitude, OutputArray angle,
                         bool angleInDegrees = false);
-// The way back. With an empty magnitude the vectors have length 1.
+// The way back. With an empty magnitude the vectors have length 1. Within a turn angles are as exact as a float, also
+// of 64F.
 KX_API void polarToCart(InputArray magnitude, InputArray angle, OutputArray x, OutputArray y,
                         bool angleInDegrees = false);
 

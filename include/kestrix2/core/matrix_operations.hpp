@@ -6,6 +6,7 @@
 namespace kx {
 
 // Element (i, j) becomes element (j, i). In place too: a square array keeps its buffer.
+// Elements have 1, 2, 3, 4, 6, 8, 12, 16, 24 or 32 bytes, here and in `rotate`.
 KX_API void transpose(InputArray src, OutputArray dst);
 
 // Joins arrays of one type side by side (as many rows each) or below each other (as many columns each). A single array

@@ -30,7 +30,8 @@ KX_API double norm(InputArray src1, InputArray src2, int normType = NORM_L2, Inp
 KX_API double PSNR(InputArray src1, InputArray src2, double R = 255);
 
 // The distances from every row of `src1`, a query, to every row of `src2`: all of them, a row a query, or with K above
-// 0 the K smallest in rising order and in `nidx` the rows they belong to, -1 where there are fewer.
+// 0 the K smallest (all if `src2` has fewer rows) in rising order and in `nidx` the rows they belong to, -1 where the
+// mask leaves fewer.
 //
 // Both arrays have one channel of 8U or 32F. `dtype` is 32F, or 32S for 8U; -1 takes 32S for the Hamming kinds, else
 // 32F. `mask` has a row a query and a column a row of `src2`; where it is 0 the distance is the largest there is,

@@ -4,7 +4,8 @@
 //     fs << "threshold" << 3 << "kernel" << kernel << "sizes" << "[" << 5 << 7 << "]";
 //
 // Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it
-// stays on one line. The library doesn't bring the text formats themselves: see storage_text.hpp for who does.
+// stays on one line. A text that may begin with one of these is written by `write(name, text)`. The library doesn't
+// bring the text formats themselves: see storage_text.hpp for who does.
 #pragma once
 
 #include <cfloat>
@@ -56,7 +57,8 @@ public:
     std::string name() const;
     size_t size() const;  // elements; 1 for a number or a text
 
-    // Elements: an empty node where there is none of that name, an error for a wrong index.
+    // Elements: an empty node where there is none of that name, an error for a wrong index, which is found by walking
+    // there.
     FileNode operator[](const std::string& key) const;
     FileNode operator[](const char* key) const { return (*this)[std::string(key)]; }
     FileNode operator[](int i) const;

@@ -38,6 +38,9 @@ private:
 }  // namespace detail
 
 // The library's generator: multiply with carry, all of its state in one word that is never 0.
+//
+// The first number after a seed is even and close to that of the next seed, so `RNG(i).uniform(0, 2)` is always 0:
+// throw it away where seeds are numbered.
 class KX_API RNG : public detail::Draws<RNG> {
 public:
     enum { UNIFORM = 0, NORMAL = 1 };
@@ -85,8 +88,9 @@ private:
     int position;  // of the next word to use
 };
 
-KX_API RNG& theRNG();              // the calling thread's own generator
-KX_API void setRNGSeed(int seed);  // restarts it
+// The calling thread's own generator. All threads begin with the same numbers: `setRNGSeed` starts it elsewhere.
+KX_API RNG& theRNG();
+KX_API void setRNGSeed(int seed);
 
 // RNG::fill with the calling thread's generator.
 KX_API void randu(InputOutputArray dst, InputArray low, InputArray high);

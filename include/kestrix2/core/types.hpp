@@ -1,6 +1,7 @@
 // The small values that operations take and return: points, sizes, rectangles, ranges, scalars, criteria.
 //
-// All are plain aggregates of numbers, usable in constant expressions. Conversions between element types saturate.
+// All are plain aggregates of numbers, usable in constant expressions but for products that have to be rounded.
+// Conversions between element types saturate.
 #pragma once
 
 #include <algorithm>

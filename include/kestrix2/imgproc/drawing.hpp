@@ -4,6 +4,10 @@
 // `shift` bits of integer coordinates and sizes are a fraction: with a shift of 2 a line from (1, 2) starts at
 // (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
 // filled when it is FILLED.
+//
+// What leaves the image is cut at its edge first, to a whole pixel: lines of a plan that is drawn in tiles may be off
+// by one where the tiles meet. Ellipses, and circles that are thick or smooth, are polygons with 72 corners, 1 pixel
+// too small between them at a radius of 1000.
 #pragma once
 
 #include <vector>
@@ -21,6 +25,7 @@ enum LineTypes {
 };
 enum { FILLED = -1 };
 
+// The pixels of a `LineIterator` with `leftToRight`.
 KX_API void line(InputOutputArray img, Point pt1, Point pt2, const Scalar& color, int thickness = 1,
                  int lineType = LINE_8, int shift = 0);
 
@@ -38,7 +43,8 @@ KX_API void circle(InputOutputArray img, Point center, int radius, const Scalar&
                    int lineType = LINE_8, int shift = 0);
 
 // An arc of an ellipse with half the size `axes`, turned clockwise by `angle`; or the ellipse within a rectangle. All
-// angles are in degrees; from 0 to 360 the ellipse is whole. A filled arc is a sector.
+// angles are whole degrees; from 0 to 360 the ellipse is whole. The smaller one is the start: an arc across 0 leads
+// from -10 to 10, not from 350 to 10. A filled arc is a sector.
 KX_API void ellipse(InputOutputArray img, Point center, Size axes, double angle, double startAngle, double endAngle,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, int shift = 0);
 KX_API void ellipse(InputOutputArray img, const RotatedRect& box, const Scalar& color, int thickness = 1,
@@ -69,6 +75,7 @@ KX_API void polylines(InputOutputArray img, const Point* const* pts, const int* 
                       const Scalar& color, int thickness = 1, int lineType = LINE_8, int shift = 0);
 
 // Polygons of any form, moved by `offset`. What several of them cover an even number of times stays free: holes.
+// Corners lie in whole rows, whatever the shift; smooth ones reach half a pixel farther all round.
 KX_API void fillPoly(InputOutputArray img, InputArrayOfArrays pts, const Scalar& color, int lineType = LINE_8,
                      int shift = 0, Point offset = Point());
 KX_API void fillPoly(InputOutputArray img, const Point* const* pts, const int* npts, int ncontours, const Scalar& color,
@@ -81,7 +88,9 @@ KX_API void fillConvexPoly(InputOutputArray img, const Point* pts, int npts, con
                            int shift = 0);
 
 // Contour `contourIdx`, or all for -1. A hierarchy has 4 numbers of 32S for each: the next and the previous contour on
-// the same level, the first child, the parent; -1 for none. It brings in the contours below, down to `maxLevel` levels.
+// the same level, the first child, the parent; -1 for none. It brings in the contours below, down to `maxLevel` levels;
+// -1 then stands for contour 0 and all that can be reached from there, or with a `maxLevel` of 0 for that one alone. No
+// contour that is drawn may be empty.
 KX_API void drawContours(InputOutputArray image, InputArrayOfArrays contours, int contourIdx, const Scalar& color,
                          int thickness = 1, int lineType = LINE_8, InputArray hierarchy = noArray(),
                          int maxLevel = INT_MAX, Point offset = Point());
@@ -104,7 +113,8 @@ enum FontFaces {
 KX_API void putText(InputOutputArray img, const String& text, Point org, int fontFace, double fontScale,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, bool bottomLeftOrigin = false);
 
-// The size of a text from the baseline up, and how far it reaches below.
+// The size of a text from the baseline up, and how far it reaches below. The height is that of capital letters:
+// brackets stick out.
 KX_API Size getTextSize(const String& text, int fontFace, double fontScale, int thickness = 1, int* baseLine = nullptr);
 
 // The scale that gives this size to capital letters.

@@ -18,13 +18,15 @@ KX_API void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray ker
                      double delta = 0, int borderType = BORDER_DEFAULT);
 
 // The same for a kernel that is the product of a column `kernelY` and a row `kernelX`, at a fraction of the cost. Where
-// weights or a `scale` are fractions, integers may be cut off instead of rounded, in `Sobel` too.
+// weights or a `scale` are fractions, integers may be cut off instead of rounded, in `Sobel` and `GaussianBlur` of 16S
+// too: a plain 1000 may become 999. Those of 8U have weights in 256ths, as in `GaussianBlur`.
 KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
                         Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
 
 // The mean over a rectangle. `boxFilter` gives the sum if it isn't to normalise, `sqrBoxFilter` takes the squares of
 // the values; its default depth is 32F, or 64F for 32F and 64F. Means over an isolated row or column take no others in,
-// whatever the border is.
+// whatever the border is. Means of 8U over 4, 8, 16 ... pixels are rounded up from less than a half: they brighten an
+// image when repeated. Sums of 64F run along the rows and may leave 1e-12 where all values are 0.
 KX_API void blur(InputArray src, OutputArray dst, Size ksize, Point anchor = Point(-1, -1),
                  int borderType = BORDER_DEFAULT);
 KX_API void boxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize, Point anchor = Point(-1, -1),
@@ -34,7 +36,7 @@ KX_API void sqrBoxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize
 
 // The mean weighted by a Gaussian. Sizes are odd; a size of 0 follows from its sigma, a sigma of 0 from its size, and
 // `sigmaY` of 0 is `sigmaX`. The weights of 8U are rounded to 256ths: an image may become 1 % brighter or darker, and a
-// view may differ by 1 from the same part of the whole image.
+// view may differ by 2 from the same part of the whole image.
 KX_API void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigmaX = 0, double sigmaY = 0,
                          int borderType = BORDER_DEFAULT);
 

@@ -22,7 +22,8 @@ enum InterpolationFlags {
     WARP_LOG_RADIUS = 256   // warpPolar: a logarithmic radius
 };
 
-// To the size `dsize`; if that is empty, by the factors (0.5 halves).
+// To the size `dsize`; if that is empty, by the factors (0.5 halves). INTER_AREA takes means only where neither
+// direction grows: shrink first, then enlarge. By fractions it takes up to 4 channels.
 KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale_x = 0, double inv_scale_y = 0,
                    int interpolation = INTER_LINEAR);
 
@@ -49,7 +50,9 @@ KX_API Mat getPerspectiveTransform(InputArray src, InputArray dst, int solveMeth
 KX_API void invertAffineTransform(InputArray matrix, OutputArray inverse);
 
 // Takes every output pixel from the place that the maps tell: columns in `map1` and rows in `map2` (32F), both in
-// `map1` (32FC2), or the faster form that `convertMaps` makes. Places are exact to 1/32 pixel.
+// `map1` (32FC2), or the faster form that `convertMaps` makes. Places are exact to 1/32 pixel. Halfway between two
+// pixels INTER_NEAREST takes the even one, here and in `warpPerspective`: where all places lie on halves, every second
+// column is left out.
 KX_API void remap(InputArray src, OutputArray dst, InputArray map1, InputArray map2, int interpolation = INTER_LINEAR,
                   int borderType = BORDER_CONSTANT, const Scalar& borderValue = Scalar());
 

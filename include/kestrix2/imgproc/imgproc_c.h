@@ -127,8 +127,9 @@ KX_C_API void kxFillPoly(KxArr* image, KxPoint** polygons, const int* counts, in
                          int lineType, int shift);
 KX_C_API void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int lineCount, int isClosed, KxScalar color,
                          int thickness, int lineType, int shift);
-/* The first contour and, for a level above 0, those that follow it and what lies that deep in them; below 0, only what
-   lies in the first one. Outlines of holes, which have bit 15 of `flags` set, get a color of their own. */
+/* For level 0 the first contour alone; for n above 0 also those that follow it, and what lies up to n - 1 levels deep
+   in any of them; for -n what lies up to n levels deep in the first one. Only sequences with 0x1000 in their flags,
+   which marks curves, are drawn. Outlines of holes, which have bit 15 set, get a color of their own. */
 KX_C_API void kxDrawContours(KxArr* image, KxSeq* contour, KxScalar externalColor, KxScalar holeColor, int maxLevel,
                              int thickness, int lineType, KxPoint offset);
 KX_C_API KxScalar kxColorToScalar(double packedColor, int type);

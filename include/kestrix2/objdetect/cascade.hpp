@@ -44,8 +44,9 @@ public:
     ~CascadeClassifier();
 
     bool empty() const;
-    // From a file, or from a node of a storage; see storage_text.hpp for the text formats, without which files hold
-    // nothing. False if there is no valid cascade; the classifier is empty then.
+    // From a file, or from a node of a storage. The library brings no text format, so `load` alone finds nothing in a
+    // file: open a storage with a parser of yours (storage_text.hpp) and `read` its first node. False if there is no
+    // valid cascade; the classifier is empty then.
     bool load(const std::string& filename);
     bool read(const FileNode& node);
 

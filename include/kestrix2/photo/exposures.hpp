@@ -25,7 +25,8 @@ public:
 };
 
 // Moves every image by whole pixels until it lies over the middle one. It compares which pixels are brighter than the
-// median, so the exposures may differ; times and response have no effect.
+// median, so the exposures may differ; times and response have no effect. Pictures full of small things need a small
+// `max_bits`, such as 4 for shifts below 16.
 class KX_API AlignMTB : public AlignExposures {
 public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;
@@ -85,8 +86,9 @@ public:
 };
 
 // The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. They count by the brightness of a
-// pixel: a strong color comes out paler where one of its channels is cut off at 255. Without a response the camera is
-// taken to be linear, and the radiance comes out 128 times as large as that of `MergeRobertson`.
+// pixel: a strong color comes out paler where one of its channels is cut off at 255, or deeper with a calibrated
+// response. Without a response the camera is taken to be linear, and the radiance comes out 128 times as large as that
+// of `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -142,8 +144,8 @@ public:
 };
 KX_API Ptr<TonemapDrago> createTonemapDrago(float gamma = 1, float saturation = 1, float bias = 0.85f);
 
-// Keeps the details and compresses only what a bilateral filter leaves of the logarithm. Values may leave 0 to 1 a
-// little.
+// Keeps the details and compresses only what a bilateral filter leaves of the logarithm. All below 1/10000 of the
+// brightest place becomes one gray. Values may leave 0 to 1 a little.
 class KX_API TonemapDurand : public Tonemap {
 public:
     virtual float getSaturation() const = 0;

@@ -1,8 +1,9 @@
 // Element-wise arithmetic on raw buffers: one function an operation and element type, from add8u to recip64f.
 //
 // Two sources and a destination of `height` rows with `width` values each; a step is the distance between two rows in
-// bytes. Nothing is checked but the comparison code. The destination may be a source; an overlap of another kind has no
-// defined result. What array functions of the same names promise about values holds here: see kestrix2/core/arithm.hpp.
+// bytes, rounded down to whole elements. Nothing is checked but the comparison code. The destination may be a source;
+// an overlap of another kind has no defined result. What array functions of the same names promise about values holds
+// here: see kestrix2/core/arithm.hpp.
 #pragma once
 
 #include <array>

@@ -11,7 +11,8 @@ namespace hal {
 
 // Of a DFT1D, beside DFT_INVERSE, DFT_SCALED and DFT_ROW_WISE.
 enum TransformFlags {
-    DFT_HALF_SPECTRUM = 16,  // real values have the first half of their spectrum, as complex numbers
+    DFT_HALF_SPECTRUM = 16,  // beside DFT_REAL: the first half of the spectrum, as complex numbers. Alone it has no
+                             // effect: the values are complex, and the buffers twice as large
     DFT_REAL = 32,           // values are real and their spectrum is packed
     DFT_STAGE_FOLLOWS = 64,  // don't scale yet
     DFT_COLUMNS = 128        // complex numbers, whatever else is said
