@@ -36,6 +36,7 @@
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/hal/norm.hpp"
+#include "kestrix2/core/hal/transforms.hpp"
 
 // Numbers
 #include "kestrix2/core/defs.h"

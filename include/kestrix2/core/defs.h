@@ -25,7 +25,8 @@ typedef unsigned short ushort;
 typedef int64_t int64;
 typedef uint64_t uint64;
 
-/* An element has one depth (what a channel holds) and 1 to KX_CN_MAX channels. */
+/* An element has one depth (what a channel holds) and 1 to KX_CN_MAX channels. The order of the depths counts: tables
+   are indexed by them, integers come before KX_32F, and what holds more comes later, but for KX_16F. */
 #define KX_8U 0
 #define KX_8S 1
 #define KX_16U 2

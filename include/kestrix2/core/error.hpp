@@ -1,7 +1,8 @@
 // Failures: one exception type, one road to it, and the checks that lead there.
 //
 // A failed check names itself: the error carries the text of the condition, the function it stands in, and the
-// source file (without its ending) and line.
+// source file (without its ending) and line. Callers may compare the code and the text, so these are part of the
+// interface: where a condition is written anew, `KX_Check` keeps its text.
 #pragma once
 
 #include <cstdarg>

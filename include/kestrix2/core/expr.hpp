@@ -97,8 +97,7 @@ struct KX_API MatExpr {
     double dot(const Mat& m) const;
 
     const MatOp* op = nullptr;
-    int flags =
-        0;  // what the kind needs to know: an operation's character, a comparison, transposed operands, a method
+    int flags = 0;  // what the kind needs to know: an operation's character, a comparison, what is transposed, a method
     Mat a, b, c;
     double alpha = 0, beta = 0;
     Scalar s;

@@ -5,6 +5,7 @@
 #include <thread>
 
 #include "kestrix2/core/core_c.h"
+#include "kestrix2/core/version.hpp"
 #include "test.hpp"
 
 namespace {
@@ -56,7 +57,7 @@ TEST(Error, Text) {
     };
     for (const auto& c : cases) {
         const Exception e = caught([&] { kxError(c.code, c.function, c.description, "modules/x", 3); });
-        EXPECT_EQ(e.what(), "Kestrix(4.0.0) modules/x:3: error: " + std::string(c.text));
+        EXPECT_EQ(e.what(), "Kestrix(" KX_VERSION ") modules/x:3: error: " + std::string(c.text));
     }
     EXPECT_EQ(caught([] { kxError(-2, nullptr, nullptr, nullptr, 0); }).code, -2);
 }
@@ -73,8 +74,8 @@ TEST(Error, NamesItsPlace) {
 TEST(Error, HandlerReplacesTheLog) {
     logged().clear();
     caught([] { error(-5, "a\nb", "", "x", 1); });
-    EXPECT_EQ(logged(),
-              "6|kx::error()|Kestrix(4.0.0) Error: Bad argument (> a\n> b\n) in unknown function, file x, line 1");
+    EXPECT_EQ(logged(), "6|kx::error()|Kestrix(" KX_VERSION
+                        ") Error: Bad argument (> a\n> b\n) in unknown function, file x, line 1");
 
     logged().clear();
     std::string seen;
@@ -138,10 +139,10 @@ TEST(Logging, WritesWhatTheLevelAdmits) {
     KX_Log(Warning, (ADD_FAILURE(), "built in vain"));
     EXPECT_EQ(logged(), "");
     KX_Log(Error, "text");
-    EXPECT_EQ(logged(), format("6|Kestrix/4.0.0|[ERROR:%d] text\n", utils::getThreadID()));
+    EXPECT_EQ(logged(), format("6|Kestrix/" KX_VERSION "|[ERROR:%d] text\n", utils::getThreadID()));
     EXPECT_EQ(utils::logging::setLogLevel(LogLevel::Verbose), LogLevel::Error);
     KX_Log(Verbose, "bare");
-    EXPECT_EQ(logged(), "2|Kestrix/4.0.0|bare\n");
+    EXPECT_EQ(logged(), "2|Kestrix/" KX_VERSION "|bare\n");
     utils::logging::setLogLevel(LogLevel::Warning);
 }
 

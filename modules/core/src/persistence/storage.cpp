@@ -297,7 +297,6 @@ void FileStorage::Impl::parseError(const char* function, const std::string& mess
                                    int line) const {
     const std::string text = format("%s(%d): %s", file_name.c_str(), line_no, message.c_str());
     error(Error::ParseError, text, function, source, line);
-    std::abort();  // `error` throws
 }
 
 char* FileStorage::Impl::resizeWriteBuffer(char* ptr, int len) {

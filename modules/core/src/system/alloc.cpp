@@ -6,7 +6,6 @@
 #include <atomic>
 #include <cstdint>
 #include <cstdlib>
-#include <utility>
 
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -122,10 +121,15 @@ void* fastMalloc(size_t n) {
     if (isNew) {
         const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
         if (n > SIZE_MAX - extra) OutOfMemoryError(n);
-        while (!(block.raw = std::malloc(block.size + extra))) {
-            void* const oldest = freed.takeOldest();
-            if (!oldest && std::exchange(block.size, n) == n) OutOfMemoryError(n);
-            std::free(oldest);
+        for (;;) {
+            block.raw = std::malloc(block.size + extra);
+            if (block.raw) break;
+            if (void* const oldest = freed.takeOldest())
+                std::free(oldest);
+            else if (block.size > n)
+                block.size = n;  // without room to grow
+            else
+                OutOfMemoryError(n);
         }
     }
     uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
@@ -143,9 +147,11 @@ void fastFree(void* p) {
     if (!p) return;
     const auto [size, raw] = static_cast<Block*>(p)[-1];
     if (size < FreedBlocks::smallest) return std::free(raw);
-    void* unwanted;
-    do std::free(unwanted = freed.keep({size, raw}));
-    while (unwanted && unwanted != raw);
+    for (;;) {  // older blocks may have to make room for it
+        void* const unwanted = freed.keep({size, raw});
+        std::free(unwanted);
+        if (!unwanted || unwanted == raw) break;
+    }
 }
 
 void* allocSingletonBuffer(size_t n) { return fastMalloc(n); }

@@ -18,14 +18,14 @@ namespace {
 
 // Signed numbers too wrap.
 template <class T>
-constexpr T plus(T a, T b) {
+constexpr T wrappedSum(T a, T b) {
     if constexpr (std::is_same_v<T, int>)
         return static_cast<int>(static_cast<uint32_t>(a) + static_cast<uint32_t>(b));
     else
         return static_cast<T>(a + b);
 }
 template <class T>
-constexpr T minus(T a, T b) {
+constexpr T wrappedDifference(T a, T b) {
     if constexpr (std::is_same_v<T, int>)
         return static_cast<int>(static_cast<uint32_t>(a) - static_cast<uint32_t>(b));
     else
@@ -87,7 +87,7 @@ void addUpPixels(T* d, int n) {
     T sums[CN];
     for (int c = 0; c < CN; c++) sums[c] = d[c];
     for (int i = CN; i < n; i += CN)
-        for (int c = 0; c < CN; c++) d[i + c] = sums[c] = plus(sums[c], d[i + c]);
+        for (int c = 0; c < CN; c++) d[i + c] = sums[c] = wrappedSum(sums[c], d[i + c]);
 }
 template <class T>
 void addUpPixels(T* d, int n, int cn) {
@@ -101,7 +101,7 @@ void addUpPixels(T* d, int n, int cn) {
         case 4:
             return addUpPixels<4>(d, n);
         default:
-            for (int i = cn; i < n; i++) d[i] = plus(d[i - cn], d[i]);
+            for (int i = cn; i < n; i++) d[i] = wrappedSum(d[i - cn], d[i]);
     }
 }
 
@@ -117,7 +117,7 @@ void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, Add add) {
     };
     const auto change = [=](int i) {
         const T leaves = add(i, T(0));
-        return add(i + enters, std::is_integral_v<T> ? minus(T(0), leaves) : static_cast<T>(-leaves));
+        return add(i + enters, std::is_integral_v<T> ? wrappedDifference(T(0), leaves) : static_cast<T>(-leaves));
     };
     for (int c = 0; c < cn; c++) d[c] = sumFrom(c);
     HugeValues<S> huge(limit);
@@ -155,14 +155,14 @@ public:
         const int n = width * cn;
         const auto at = [=](int i) { return static_cast<T>(s[i]); };
         if (ksize == 3) {
-            forValues(0, n, [=](int i) { d[i] = plus(plus(at(i), at(i + cn)), at(i + 2 * cn)); });
+            forValues(0, n, [=](int i) { d[i] = wrappedSum(wrappedSum(at(i), at(i + cn)), at(i + 2 * cn)); });
         } else if (ksize == 5) {
             forValues(0, n, [=](int i) {
-                const T three = plus(plus(at(i), at(i + cn)), at(i + 2 * cn));
-                d[i] = plus(plus(three, at(i + 3 * cn)), at(i + 4 * cn));
+                const T three = wrappedSum(wrappedSum(at(i), at(i + cn)), at(i + 2 * cn));
+                d[i] = wrappedSum(wrappedSum(three, at(i + 3 * cn)), at(i + 4 * cn));
             });
         } else {
-            sumRow(s, d, n, cn, ksize, kHuge, [=](int i, T sum) { return plus(sum, at(i)); });
+            sumRow(s, d, n, cn, ksize, kHuge, [=](int i, T sum) { return wrappedSum(sum, at(i)); });
         }
     }
 };
@@ -182,7 +182,7 @@ public:
         sumRow(s, d, width * cn, cn, ksize, std::sqrt(kHuge), [=](int i, T sum) {
             const T v = static_cast<T>(s[i]);
             if constexpr (std::is_integral_v<T>)
-                return plus(v * v, sum);
+                return wrappedSum(v * v, sum);
             else
                 return std::fma(v, v, sum);
         });
@@ -213,7 +213,7 @@ public:
             histories_.clear();
             for (; sumCount_ < ksize - 1; sumCount_++) {
                 const T* const in = row(src[sumCount_]);
-                forValues(0, width, [=](int i) { sums[i] = plus(sums[i], in[i]); });
+                forValues(0, width, [=](int i) { sums[i] = wrappedSum(sums[i], in[i]); });
             }
         } else {
             KX_Assert(sumCount_ == ksize - 1);
@@ -234,10 +234,10 @@ private:
             HugeValues<T> found = huge;
             KX_INDEPENDENT
             for (int i = begin; i < end; i++) {
-                const T sum = plus(sums[i], in[i]);
+                const T sum = wrappedSum(sums[i], in[i]);
                 found.add(sum);
                 dst[i] = convert(sum);
-                sums[i] = minus(sum, out[i]);
+                sums[i] = wrappedDifference(sum, out[i]);
             }
             huge = found;
         };
@@ -271,7 +271,7 @@ private:
             histories_[i].enter(at(rows, ksize - 1, i));
             sums_[i] = static_cast<T>(histories_[i].leave(at(rows, 0, i), sums_[i], [=, this] {
                 T sum = 0;
-                for (int y = 1; y < ksize; y++) sum = plus(sum, at(rows, y, i));
+                for (int y = 1; y < ksize; y++) sum = wrappedSum(sum, at(rows, y, i));
                 return sum;
             }));
         }

@@ -12,7 +12,8 @@ namespace kx::linear {
 
 constexpr int anySymmetry = KERNEL_SYMMETRICAL | KERNEL_ASYMMETRICAL;
 
-// Whether the beginning of a row is rounded in its own way: see linear_filters.cpp.
+// Whether the beginning of a row is rounded in its own way: see linear_filters.cpp. That is how the vector unit does
+// it, feature 100, and it can be switched off.
 inline bool treatsBlocks() { return checkHardwareSupport(100); }
 
 template <class T>

@@ -147,8 +147,8 @@ void interpolate(const Sampler& s, const Place* places, const ushort* fractions,
         if (unsigned(x) >= insideWidth || unsigned(y) >= insideHeight) {
             interpolateAcrossBorder<T, taps>(s, x, y, w, dst);
         } else if constexpr (taps == 2) {
-            const T *const p = reinterpret_cast<const T*>(s.at(x, y)), *const q =
-                                                                           reinterpret_cast<const T*>(s.at(x, y + 1));
+            const T* const p = reinterpret_cast<const T*>(s.at(x, y));
+            const T* const q = reinterpret_cast<const T*>(s.at(x, y + 1));
             for (int c = 0; c < cn; c++)
                 dst[c] = W::result(p[c] * Sum(w[0]) + p[c + cn] * Sum(w[1]) + q[c] * Sum(w[2]) + q[c + cn] * Sum(w[3]));
         } else {  // of no more than four channels

@@ -45,13 +45,13 @@ public:
     }
 
     void finish(float* row, int y, int width) {
-        buffer.resize(3 * size_t(width));
-        double *const num = buffer.data(), *const squares = num + width, *const squaredMeans = squares + width;
+        buffer.resize(4 * size_t(width));
+        double *const num = buffer.data(), *const squares = num + width, *const squaredMeans = squares + width,
+                      *const expected = squaredMeans + width;
         std::copy(row, row + width, num);
-        std::fill(squares, squares + 2 * size_t(width), 0.);
+        std::fill(squares, squares + 3 * size_t(width), 0.);
 
         if (method >= TM_CCOEFF) {
-            double* const expected = squares;
             for (int c = 0; c < cn; c++)
                 forWindows(sums, y, c, width, [&, mean = templ.mean[c]](int x, double sum) {
                     squaredMeans[x] += sum * sum;
@@ -60,7 +60,6 @@ public:
             forValues(0, width, [&](int x) {
                 num[x] -= expected[x];
                 squaredMeans[x] *= templ.inverseArea;
-                squares[x] = 0;
             });
         }
         if (method != TM_CCOEFF)
@@ -93,8 +92,8 @@ private:
     // Calls f(x, sum) for the windows of a row.
     template <class F>
     void forWindows(const Mat& integrals, int y, int c, int width, F f) const {
-        const double *const top = integrals.ptr<double>(y) + c, *const bottom =
-                                                                    integrals.ptr<double>(y + size.height) + c;
+        const double* const top = integrals.ptr<double>(y) + c;
+        const double* const bottom = integrals.ptr<double>(y + size.height) + c;
         const auto run = [&](auto pixel) {
             const double *const topRight = top + size.width * pixel, *const bottomRight = bottom + size.width * pixel;
             forValues(0, width, [&](int x) {

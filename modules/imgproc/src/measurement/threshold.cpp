@@ -4,6 +4,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
+#include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
@@ -117,9 +118,7 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
     enum { Compare, Copy, Fill } work = Compare;
     double value = 0;
     if (depth < KX_32F) {
-        const int lowest = depth == KX_16S ? SHRT_MIN : 0, highest = depth == KX_8U    ? 255
-                                                                     : depth == KX_16U ? 65535
-                                                                                       : SHRT_MAX;
+        const int lowest = integerRange[depth][0], highest = integerRange[depth][1];
         const int t = kxFloor(thresh);
         maxval = std::clamp(type == THRESH_TRUNCATE ? t : kxRound(maxval), lowest, highest);
         thresh = t;
