@@ -11,6 +11,7 @@
 #include <cfloat>
 #include <memory>
 #include <string>
+#include <type_traits>
 #include <vector>
 
 #include "kestrix2/core/mat.hpp"
@@ -76,7 +77,8 @@ public:
     std::string string() const { return static_cast<std::string>(*this); }
     Mat mat() const;
 
-    // Plain numbers into memory: `len` bytes of structures that `fmt` describes; see fs::decodeFormat.
+    // Plain numbers into memory: `len` bytes of structures that `fmt` describes by letters of u c w s i f d h for 8U to
+    // 64F and 16F, each after a count if it is above 1. "2if" is a structure of two ints and a float.
     void readRaw(const std::string& fmt, void* vec, size_t len) const;
 
     // The bytes of the node, and where they are. Only the last node of a storage may take a value of another size.
@@ -87,6 +89,17 @@ public:
 
     const FileStorage* fs = nullptr;
     size_t ofs = 0;
+
+private:
+    // `node >> width` would shift a number and leave the variable alone. Operators that callers write go first.
+    struct Variable {
+        template <class T, class V = std::remove_reference_t<T>,
+                  class = std::enable_if_t<std::is_convertible_v<T, int> && !std::is_const_v<V> &&
+                                           (std::is_lvalue_reference_v<T> || std::is_class_v<V>)>>
+        Variable(T&&);
+    };
+    template <class Node>
+    friend std::enable_if_t<std::is_base_of_v<FileNode, Node>> operator>>(const Node&, Variable) = delete;
 };
 
 class KX_API FileNodeIterator {
@@ -235,21 +248,4 @@ FileStorage& operator<<(FileStorage& fs, const T& value) {
     return fs;
 }
 
-// How numbers lie in memory, as a text: letters of u c w s i f d h for 8U to 64F and 16F, each after a count if it is
-// above 1. "2if" is a structure of two ints and a float.
-namespace fs {
-
-KX_API char* encodeFormat(int elemType, char* dt);                         // of one type; `dt` has room for 5
-KX_API int decodeFormat(const char* dt, int* formatPairs, int maxLength);  // pairs of a count and a depth; how many
-KX_API int decodeSimpleFormat(const char* dt);                             // the type of an element of one depth
-KX_API int calcElemSize(const char* dt, int initialSize = 0);
-KX_API int calcStructSize(const char* dt, int initialSize = 0);  // with the room that aligns the next one
-
-// Numbers as storages write them, in every locale. The buffers have room for 25 characters.
-KX_API int strcasecmp(const char* a, const char* b);
-KX_API char* itoa(int value, char* buffer, int);
-KX_API char* doubleToString(char* buffer, double value, bool zeroAfterPoint);
-KX_API char* floatToString(char* buffer, float value, bool fromHalf, bool zeroAfterPoint);
-
-}  // namespace fs
 }  // namespace kx

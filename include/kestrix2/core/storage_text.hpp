@@ -131,4 +131,20 @@ private:
     int line_indent = 0, wrap_width = 71;
 };
 
+// How numbers lie in memory, as the text that FileNode::readRaw takes.
+namespace fs {
+
+KX_API char* encodeFormat(int elemType, char* dt);                         // of one type; `dt` has room for 5
+KX_API int decodeFormat(const char* dt, int* formatPairs, int maxLength);  // pairs of a count and a depth; how many
+KX_API int decodeSimpleFormat(const char* dt);                             // the type of an element of one depth
+KX_API int calcElemSize(const char* dt, int initialSize = 0);
+KX_API int calcStructSize(const char* dt, int initialSize = 0);  // with the room that aligns the next one
+
+// Numbers as storages write them, in every locale. The buffers have room for 25 characters.
+KX_API int strcasecmp(const char* a, const char* b);
+KX_API char* itoa(int value, char* buffer, int);
+KX_API char* doubleToString(char* buffer, double value, bool zeroAfterPoint);
+KX_API char* floatToString(char* buffer, float value, bool fromHalf, bool zeroAfterPoint);
+
+}  // namespace fs
 }  // namespace kx

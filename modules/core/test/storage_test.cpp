@@ -175,6 +175,19 @@ TEST(Storage, FilesAndTheirFrames) {
         EXPECT_EQ(FileStorage::getDefaultObjectName(path), name);
 }
 
+// A node turns into a number, which `>>` would shift.
+template <class T>
+constexpr bool takesFromNode = requires(const FileNode node, T value) {
+    node >> static_cast<T>(value);
+};
+static_assert(!takesFromNode<int&> && !takesFromNode<size_t&> && !takesFromNode<std::vector<bool>::reference>);
+
+struct Setting {
+    operator int() const;
+};
+void operator>>(const FileNode&, const Setting&);  // a caller's own
+static_assert(takesFromNode<Setting&> && takesFromNode<Setting>);
+
 TEST(Storage, WrongUse) {
     FileStorage fs("", FileStorage::WRITE | FileStorage::MEMORY);
     EXPECT_ERROR(-2, "No element name has been given", fs << 3);
