@@ -50,34 +50,37 @@ struct CheckContext {
 }  // namespace detail
 }  // namespace kx
 
-#define KX_CheckPair_(kind, relation, op, a, b, message)                                                               \
-    do {                                                                                                               \
-        const auto checkA_ = (a);                                                                                      \
-        const auto checkB_ = (b);                                                                                      \
-        if (__builtin_expect(!(checkA_ op checkB_), 0))                                                                \
-            ::kx::detail::check_failed_##kind(                                                                         \
-                checkA_, checkB_, {__PRETTY_FUNCTION__, __FILE__, __LINE__, ::kx::detail::relation, message, #a, #b}); \
+// The outer macros make the texts of expressions: here, names such as KX_32FC1 are numbers already.
+#define KX_CheckPair_(kind, relation, op, a, b, message, aText, bText)                                     \
+    do {                                                                                                   \
+        const auto checkA_ = (a);                                                                          \
+        const auto checkB_ = (b);                                                                          \
+        if (__builtin_expect(!(checkA_ op checkB_), 0))                                                    \
+            ::kx::detail::check_failed_##kind(                                                             \
+                checkA_, checkB_,                                                                          \
+                {__PRETTY_FUNCTION__, __FILE__, __LINE__, ::kx::detail::relation, message, aText, bText}); \
     } while (false)
-#define KX_CheckOne_(kind, value, condition, message)                                                           \
-    do {                                                                                                        \
-        if (__builtin_expect(!(condition), 0))                                                                  \
-            ::kx::detail::check_failed_##kind(value, {__PRETTY_FUNCTION__, __FILE__, __LINE__,                  \
-                                                      ::kx::detail::CheckCustom, message, #value, #condition}); \
+#define KX_CheckOne_(kind, value, condition, message, valueText, conditionText)                                       \
+    do {                                                                                                              \
+        if (__builtin_expect(!(condition), 0))                                                                        \
+            ::kx::detail::check_failed_##kind(value, {__PRETTY_FUNCTION__, __FILE__, __LINE__,                        \
+                                                      ::kx::detail::CheckCustom, message, valueText, conditionText}); \
     } while (false)
 
 // Two values of one type: int, size_t, float, double or Size.
-#define KX_CheckEQ(a, b, message) KX_CheckPair_(auto, CheckEqual, ==, a, b, message)
-#define KX_CheckNE(a, b, message) KX_CheckPair_(auto, CheckNotEqual, !=, a, b, message)
-#define KX_CheckLE(a, b, message) KX_CheckPair_(auto, CheckAtMost, <=, a, b, message)
-#define KX_CheckLT(a, b, message) KX_CheckPair_(auto, CheckLess, <, a, b, message)
-#define KX_CheckGE(a, b, message) KX_CheckPair_(auto, CheckAtLeast, >=, a, b, message)
-#define KX_CheckGT(a, b, message) KX_CheckPair_(auto, CheckGreater, >, a, b, message)
-#define KX_CheckDepthEQ(a, b, message) KX_CheckPair_(MatDepth, CheckEqual, ==, a, b, message)
-#define KX_CheckTypeEQ(a, b, message) KX_CheckPair_(MatType, CheckEqual, ==, a, b, message)
-#define KX_CheckChannelsEQ(a, b, message) KX_CheckPair_(MatChannels, CheckEqual, ==, a, b, message)
+#define KX_CheckEQ(a, b, message) KX_CheckPair_(auto, CheckEqual, ==, a, b, message, #a, #b)
+#define KX_CheckNE(a, b, message) KX_CheckPair_(auto, CheckNotEqual, !=, a, b, message, #a, #b)
+#define KX_CheckLE(a, b, message) KX_CheckPair_(auto, CheckAtMost, <=, a, b, message, #a, #b)
+#define KX_CheckLT(a, b, message) KX_CheckPair_(auto, CheckLess, <, a, b, message, #a, #b)
+#define KX_CheckGE(a, b, message) KX_CheckPair_(auto, CheckAtLeast, >=, a, b, message, #a, #b)
+#define KX_CheckGT(a, b, message) KX_CheckPair_(auto, CheckGreater, >, a, b, message, #a, #b)
+#define KX_CheckDepthEQ(a, b, message) KX_CheckPair_(MatDepth, CheckEqual, ==, a, b, message, #a, #b)
+#define KX_CheckTypeEQ(a, b, message) KX_CheckPair_(MatType, CheckEqual, ==, a, b, message, #a, #b)
+#define KX_CheckChannelsEQ(a, b, message) KX_CheckPair_(MatChannels, CheckEqual, ==, a, b, message, #a, #b)
 
 // One value and a condition on it: KX_CheckDepth(depth, depth == KX_8U || depth == KX_32F, "Unsupported depth").
-#define KX_CheckValue(value, condition, message) KX_CheckOne_(auto, value, condition, message)
-#define KX_CheckDepth(depth, condition, message) KX_CheckOne_(MatDepth, depth, condition, message)
-#define KX_CheckType(type, condition, message) KX_CheckOne_(MatType, type, condition, message)
-#define KX_CheckChannels(channels, condition, message) KX_CheckOne_(MatChannels, channels, condition, message)
+#define KX_CheckValue(value, condition, message) KX_CheckOne_(auto, value, condition, message, #value, #condition)
+#define KX_CheckDepth(depth, condition, message) KX_CheckOne_(MatDepth, depth, condition, message, #depth, #condition)
+#define KX_CheckType(type, condition, message) KX_CheckOne_(MatType, type, condition, message, #type, #condition)
+#define KX_CheckChannels(channels, condition, message) \
+    KX_CheckOne_(MatChannels, channels, condition, message, #channels, #condition)

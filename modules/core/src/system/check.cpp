@@ -1,6 +1,7 @@
 // The texts of failed checks, which name both values and the relation that they should have.
 #include "kestrix2/core/check.hpp"
 
+#include <locale>
 #include <sstream>
 
 namespace kx {
@@ -53,6 +54,7 @@ template <class T>
     };
     const auto& relation = relations[CheckCustom <= c.relation && c.relation <= CheckGreater ? c.relation : 0];
     std::ostringstream text;
+    text.imbue(std::locale::classic());
     text << c.message << " (expected: '" << c.firstExpression << " " << relation.symbol << " " << c.secondExpression
          << "'), where\n    '" << c.firstExpression << "' is " << a << "\n";
     if (relation.words) text << "must be " << relation.words << "\n";
@@ -63,6 +65,7 @@ template <class T>
 template <class T>
 [[noreturn]] void failOne(T value, const CheckContext& c) {
     std::ostringstream text;
+    text.imbue(std::locale::classic());
     text << c.message << ":\n    '" << c.secondExpression << "'\nwhere\n    '" << c.firstExpression << "' is " << value;
     raise(text, c);
 }
