@@ -33,8 +33,8 @@ public:
     }
 
     size_t size() const { return size_; }
-    T* data() { return heap_ ? heap_.get() : inline_; }
-    const T* data() const { return heap_ ? heap_.get() : inline_; }
+    T* data() { return room_ > N ? heap_.get() : inline_; }
+    const T* data() const { return room_ > N ? heap_.get() : inline_; }
     T& operator[](size_t i) { return data()[i]; }
     const T& operator[](size_t i) const { return data()[i]; }
 

@@ -46,7 +46,7 @@ public:
     }
 
 private:
-    void* createDataInstance() const override { return new T; }
+    void* createDataInstance() const override { return new T(); }  // numbers begin at 0
     void deleteDataInstance(void* data) const override { delete static_cast<T*>(data); }
 };
 

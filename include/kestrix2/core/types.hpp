@@ -56,6 +56,14 @@ struct Point_;
 template <class T, int n>
 class Vec;
 
+namespace detail {
+
+// Where fractions would be rounded to whole numbers first.
+template <class To, class From>
+using IfRounded = std::enable_if_t<std::is_integral_v<To> && !std::is_integral_v<From>>;
+
+}  // namespace detail
+
 template <class T>
 struct Size_ {
     T width = 0, height = 0;
@@ -137,6 +145,10 @@ struct Point_ {
     constexpr double ddot(const Point_& p) const { return double(x) * double(p.x) + double(y) * double(p.y); }
     constexpr double cross(const Point_& p) const { return double(x) * double(p.y) - double(y) * double(p.x); }
     constexpr bool inside(const Rect_<T>& r) const { return r.contains(*this); }
+    template <class U, class = detail::IfRounded<T, U>>
+    constexpr bool inside(const Rect_<U>& r) const {
+        return r.contains(*this);
+    }
 
     constexpr Point_& operator+=(const Point_& p) { return *this = *this + p; }
     constexpr Point_& operator-=(const Point_& p) { return *this = *this - p; }
@@ -278,6 +290,14 @@ struct Rect_ {
     constexpr bool contains(const Point_<T>& p) const {
         using W = detail::Wide<T>;
         return x <= p.x && p.x < detail::plus<W>(x, width) && y <= p.y && p.y < detail::plus<W>(y, height);
+    }
+    template <class U, class = detail::IfRounded<T, U>>
+    constexpr bool contains(const Point_<U>& p) const {
+        return Rect_<double>(*this).contains(Point_<double>(p));
+    }
+    template <class U, class = detail::IfRounded<T, U>>
+    constexpr bool contains(const Vec<U, 2>& p) const {
+        return contains(Point_<U>(p));
     }
     template <class U>
     constexpr operator Rect_<U>() const {

@@ -123,6 +123,8 @@ TEST_F(Filesystem, TemporaryNamesAreFree) {
     EXPECT_TRUE(std::filesystem::is_empty(directory));
     const Setting missing("KESTRIX_TEMP_PATH", "missing");
     EXPECT_EQ(tempfile(), "");
+    const Setting none("KESTRIX_TEMP_PATH", "");
+    EXPECT_NE(tempfile(), "");
 }
 
 TEST_F(Filesystem, LocksKeepOtherProcessesOut) {

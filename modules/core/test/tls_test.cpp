@@ -63,6 +63,11 @@ TEST(Tls, EachThreadHasItsOwn) {
     data.cleanup();
     EXPECT_EQ(Counted::alive, 0);
     EXPECT_EQ(data.get()->value, 0);
+
+    TLSData<int> number;
+    *number.get() = 7;
+    number.cleanup();
+    EXPECT_EQ(*number.get(), 0);
 }
 
 TEST(Tls, ThreadNumbersAreDistinct) {

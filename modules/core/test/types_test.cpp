@@ -60,6 +60,13 @@ TEST(Types, RectanglesMeet) {
 
     const Rect2f r(0.1f, 0.2f, 0.7f, 0.3f);
     EXPECT_EQ(r & r, r);
+
+    // Fractions count on both sides.
+    constexpr Rect whole(-1, 0, 11, 5);
+    static_assert(whole.contains(Point2f(9.6f, 4.9f)) && !whole.contains(Point2d(10, 1)));
+    EXPECT_TRUE(whole.contains(Vec2f(9.6f, 1)) && !whole.contains(Point2f(-1.1f, 1)));
+    EXPECT_TRUE(endless.contains(Point2d(INT_MAX + 9.5, 10)) && !endless.contains(Point2d(INT_MAX + 10., 10)));
+    EXPECT_TRUE(Point(10, 1).inside(Rect2f(0, 0, 10.4f, 5)) && !Point(0, 1).inside(Rect2f(0.4f, 0, 5, 5)));
 }
 
 }  // namespace

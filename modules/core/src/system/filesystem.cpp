@@ -19,9 +19,12 @@
 namespace kx {
 
 std::string tempfile(const char* suffix) {
-    const char* const directory = std::getenv("KESTRIX_TEMP_PATH");
-    std::string path =
-        utils::fs::join(directory && *directory ? directory : "/data/local/tmp", "__kestrix_temp.XXXXXX");
+    const char* directory = std::getenv("KESTRIX_TEMP_PATH");
+    if (!directory || !*directory) {
+        directory = "/data/local/tmp";  // on Android
+        if (!utils::fs::isDirectory(directory)) directory = "/tmp";
+    }
+    std::string path = utils::fs::join(directory, "__kestrix_temp.XXXXXX");
     // The platform finds a free name by making the file.
     const int handle = mkstemp(path.data());
     if (handle == -1) return {};
