@@ -117,3 +117,6 @@ namespace detail {
 // Assertion whose error text is the condition itself, or a given text where good C++ reads differently.
 #define KX_Assert(...) KX_Require((__VA_ARGS__), ::kx::Error::AssertionFailed, #__VA_ARGS__)
 #define KX_Check(expr, text) KX_Require(expr, ::kx::Error::AssertionFailed, text)
+// The same in the name of another function.
+#define KX_AssertIn(function, ...) KX_RequireIn(function, (__VA_ARGS__), ::kx::Error::AssertionFailed, #__VA_ARGS__)
+#define KX_CheckIn(function, expr, text) KX_RequireIn(function, expr, ::kx::Error::AssertionFailed, text)

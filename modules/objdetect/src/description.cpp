@@ -111,7 +111,7 @@ bool CascadeDescription::readFeatures(const FileNode& features) {
         return true;
     }
     const size_t n = features.size();
-    KX_RequireIn("read", n > 0, Error::AssertionFailed, "n > 0");
+    KX_AssertIn("read", n > 0);
     for (FileNodeIterator it = features.begin(); it.remaining(); ++it) {
         const FileNode rects = (*it)["rects"];
         if (rects.size() > 3) return false;

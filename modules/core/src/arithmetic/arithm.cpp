@@ -381,7 +381,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
     KX_Assert(func != 0);
-    KX_RequireIn("init", !arrays || src1.size == src2.size, Error::AssertionFailed, "A.size == arrays[i0]->size");
+    KX_CheckIn("init", !arrays || src1.size == src2.size, "A.size == arrays[i0]->size");
 
     const Mat dst = createMasked(_dst, src1, KX_MAKETYPE(depth, cn), mask, {&src1, &src2});
     const bool grouped = way.type == table.groupedDepth;

@@ -231,7 +231,7 @@ void cmp(const Operands<T, uchar>& r, int cmpop) {
             return cmp<T>({r.src2, r.step2, r.src1, r.step1, r.dst, r.step, r.width, r.height},
                           cmpop == CMP_GT ? CMP_LT : CMP_LE);
         default:
-            KX_RequireIn("cmp_loop", cmpop == CMP_NE, Error::AssertionFailed, "cmpop == CMP_NE");
+            KX_AssertIn("cmp_loop", cmpop == CMP_NE);
             return compareValues(r, [](auto a, auto b) { return a != b; });
     }
 }

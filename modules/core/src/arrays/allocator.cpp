@@ -33,7 +33,7 @@ void copyBlock(const char* self, const uchar* src, const size_t* srcofs, const s
                const size_t* dstofs, const size_t* dststep, int dims, const size_t* sz) {
     int sizes[KX_MAX_DIM];
     for (int i = 0; i < dims; i++) {
-        KX_RequireIn(self, sz[i] <= static_cast<size_t>(INT_MAX), Error::AssertionFailed, "sz[i] <= (size_t)INT_MAX");
+        KX_CheckIn(self, sz[i] <= static_cast<size_t>(INT_MAX), "sz[i] <= (size_t)INT_MAX");
         if (sz[i] == 0) return;
         const bool last = i == dims - 1;
         if (srcofs) src += srcofs[i] * (last ? 1 : srcstep[i]);

@@ -136,7 +136,7 @@ inline void checkSizes(int d, const int* sizes, int type) {
     size_t bytes = KX_ELEM_SIZE(type);
     bool fits = true, empty = false;
     for (int i = 0; i < d; i++) {
-        KX_RequireIn("setSize", sizes[i] >= 0, Error::AssertionFailed, "s >= 0");
+        KX_CheckIn("setSize", sizes[i] >= 0, "s >= 0");
         fits &= !__builtin_mul_overflow(bytes, static_cast<size_t>(sizes[i]), &bytes);
         empty |= sizes[i] == 0;
     }
@@ -151,7 +151,7 @@ UMatData* allocateBuffer(const Header& m, void* data, const MatAllocator* prefer
     const MatAllocator* const fallback = Mat::getDefaultAllocator();
     const auto from = [&](const MatAllocator* a) {
         UMatData* u = a->allocate(m.dims, m.size.p, m.type(), data, m.step.p, access, usage);
-        KX_RequireIn(self, u != 0, Error::AssertionFailed, "u != 0");
+        KX_AssertIn(self, u != 0);
         return u;
     };
     if (!preferred || preferred == fallback) return from(fallback);
@@ -212,12 +212,10 @@ void dropIfEmpty(Header& view) {
 // The constructors of views, for a `view` that is still a copy of `m`; `self` is their name.
 template <class Header>
 void viewOfRanges(Header& view, const Header& m, const Range* ranges, const char* self) {
-    KX_RequireIn(self, ranges, Error::AssertionFailed, "ranges");
+    KX_AssertIn(self, ranges);
     for (int i = 0; i < m.dims; i++) {
         const Range& r = ranges[i];
-        KX_RequireIn(self, r == Range::all() || (0 <= r.start && r.start < r.end && r.end <= m.size[i]),
-                     Error::AssertionFailed,
-                     "r == Range::all() || (0 <= r.start && r.start < r.end && r.end <= m.size[i])");
+        KX_AssertIn(self, r == Range::all() || (0 <= r.start && r.start < r.end && r.end <= m.size[i]));
     }
     for (int i = 0; i < m.dims; i++) cut(view, i, ranges[i]);
     updateContinuityFlag(view);
@@ -225,23 +223,21 @@ void viewOfRanges(Header& view, const Header& m, const Range* ranges, const char
 
 template <class Header>
 void viewOfRows(Header& view, const Header& m, const Range& _rowRange, const Range& _colRange, const char* self) {
-    KX_RequireIn(self, m.dims >= 2, Error::AssertionFailed, "m.dims >= 2");
+    KX_AssertIn(self, m.dims >= 2);
     if (m.dims > 2) {
         Range ranges[KX_MAX_DIM] = {_rowRange, _colRange};
         std::fill(ranges + 2, ranges + m.dims, Range::all());
         viewOfRanges(view, m, ranges, self);
         return;
     }
-    KX_RequireIn(self,
-                 _rowRange == Range::all() ||
-                     (0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows),
-                 Error::AssertionFailed,
-                 "0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows");
-    KX_RequireIn(self,
-                 _colRange == Range::all() ||
-                     (0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols),
-                 Error::AssertionFailed,
-                 "0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols");
+    KX_CheckIn(self,
+               _rowRange == Range::all() ||
+                   (0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows),
+               "0 <= _rowRange.start && _rowRange.start <= _rowRange.end && _rowRange.end <= m.rows");
+    KX_CheckIn(self,
+               _colRange == Range::all() ||
+                   (0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols),
+               "0 <= _colRange.start && _colRange.start <= _colRange.end && _colRange.end <= m.cols");
     cut(view, 0, _rowRange);
     cut(view, 1, _colRange);
     updateContinuityFlag(view);
@@ -250,13 +246,12 @@ void viewOfRows(Header& view, const Header& m, const Range& _rowRange, const Ran
 
 template <class Header>
 void viewOfRect(Header& view, const Header& m, const Rect& roi, const char* self) {
-    KX_RequireIn(self, m.dims <= 2, Error::AssertionFailed, "m.dims <= 2");
-    KX_RequireIn(self,
-                 0 <= roi.x && 0 <= roi.width && int64(roi.x) + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height &&
-                     int64(roi.y) + roi.height <= m.rows,
-                 Error::AssertionFailed,
-                 "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && "
-                 "roi.y + roi.height <= m.rows");
+    KX_AssertIn(self, m.dims <= 2);
+    KX_CheckIn(self,
+               0 <= roi.x && 0 <= roi.width && int64(roi.x) + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height &&
+                   int64(roi.y) + roi.height <= m.rows,
+               "0 <= roi.x && 0 <= roi.width && roi.x + roi.width <= m.cols && 0 <= roi.y && 0 <= roi.height && "
+               "roi.y + roi.height <= m.rows");
     cut(view, 0, Range(roi.y, roi.y + roi.height));
     cut(view, 1, Range(roi.x, roi.x + roi.width));
     updateContinuityFlag(view);
@@ -282,7 +277,7 @@ Header diag(const Header& m, int d) {
 
 template <class Header>
 Header diagonalMatrix(const Header& d) {
-    KX_RequireIn("diag", d.cols == 1 || d.rows == 1, Error::AssertionFailed, "d.cols == 1 || d.rows == 1");
+    KX_AssertIn("diag", d.cols == 1 || d.rows == 1);
     const int len = d.rows + d.cols - 1;
     Header m(len, len, d.type(), Scalar());
     if (len > 0) (d.cols == 1 ? d : d.reshape(0, len)).copyTo(m.diag());

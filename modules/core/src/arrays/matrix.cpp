@@ -189,7 +189,7 @@ Size foldRows(std::initializer_list<Mat*> arrays, int widthScale, const char* si
         }
         i = 0;
         for (const Mat* m : arrays) {
-            KX_RequireIn(self, m->rows == 1 || m->cols == 1, Error::AssertionFailed, vectors[i]);
+            KX_CheckIn(self, m->rows == 1 || m->cols == 1, vectors[i]);
             i++;
         }
         for (Mat* m : arrays) *m = m->reshape(0, oneRow ? 1 : static_cast<int>(total_sz));
@@ -239,7 +239,7 @@ size_t nextRoom(int rows, size_t added) { return std::max(rows + added, (3 * sta
 
 // Moves the array to a buffer with room for `nelems` rows, and about 64 bytes at the least. `added` rows are taken.
 void moveToRoom(Mat& m, size_t nelems, size_t added = 0) {
-    KX_RequireIn("reserve", nelems <= static_cast<size_t>(INT_MAX), Error::AssertionFailed, "(int)nelems >= 0");
+    KX_CheckIn("reserve", nelems <= static_cast<size_t>(INT_MAX), "(int)nelems >= 0");
     const int rows = m.size[0];
     int sizes[KX_MAX_DIM];
     std::copy(m.size.p, m.size.p + m.dims, sizes);

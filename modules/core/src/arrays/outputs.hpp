@@ -57,7 +57,7 @@ inline bool overlaps(const Mat& a, const Mat& b) {
 
 // Walking arrays of different shapes together ends in this error.
 inline void requireSameShape(const Mat& a, const Mat& b) {
-    KX_RequireIn("init", a.size == b.size, Error::AssertionFailed, "A.size == arrays[i0]->size");
+    KX_CheckIn("init", a.size == b.size, "A.size == arrays[i0]->size");
 }
 
 }  // namespace kx

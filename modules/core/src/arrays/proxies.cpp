@@ -95,19 +95,19 @@ template <class F>
 auto withHeader(int kind, void* obj, Size sz, int i, const char* self, F f) {
     switch (kind) {
         case _InputArray::STD_VECTOR_MAT:
-            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed, "i < (int)vv.size()");
+            KX_CheckIn(self, i >= 0 && i < listLength(kind, obj, sz), "i < (int)vv.size()");
             return f(listOf<Mat>(obj)[i]);
         case _InputArray::STD_VECTOR_UMAT:
-            KX_RequireIn(self, i >= 0 && i < listLength(kind, obj, sz), Error::AssertionFailed, "i < (int)vv.size()");
+            KX_CheckIn(self, i >= 0 && i < listLength(kind, obj, sz), "i < (int)vv.size()");
             return f(listOf<UMat>(obj)[i]);
         case _InputArray::STD_ARRAY_MAT:
-            KX_RequireIn(self, i >= 0 && i < sz.height, Error::AssertionFailed, "i < sz.height");
+            KX_CheckIn(self, i >= 0 && i < sz.height, "i < sz.height");
             return f(static_cast<Mat*>(obj)[i]);
         case _InputArray::UMAT:
-            KX_RequireIn(self, i < 0, Error::AssertionFailed, "i < 0");
+            KX_AssertIn(self, i < 0);
             return f(*static_cast<UMat*>(obj));
         default:
-            KX_RequireIn(self, i < 0, Error::AssertionFailed, "i < 0");
+            KX_AssertIn(self, i < 0);
             return f(*static_cast<Mat*>(obj));
     }
 }
@@ -546,10 +546,9 @@ template <class Array>
 void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int mtype, bool allowTransposed,
                  _OutputArray::DepthMask mask) {
     constexpr const char* self = "create";
-    const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     if (allowTransposed) {
         if (header::hasData(m) && !m.isContinuous()) {
-            require(!out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
+            KX_CheckIn(self, !out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
             m.release();
         }
         if (d == 2 && m.dims == 2 && header::hasData(m) && m.type() == mtype && m.rows == sizes[1] &&
@@ -561,11 +560,11 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
         if (KX_MAT_CN(mtype) == KX_MAT_CN(type) && admits(mask, KX_MAT_TYPE(out.getFlags())))
             mtype = type;
         else
-            require(mtype == type, "KX_MAT_TYPE(mtype) == m.type()");
+            KX_CheckIn(self, mtype == type, "KX_MAT_TYPE(mtype) == m.type()");
     }
     if (out.fixedSize()) {
-        require(m.dims == d, "m.dims == d");
-        for (int j = 0; j < d; j++) require(m.size[j] == sizes[j], "m.size[j] == sizes[j]");
+        KX_AssertIn(self, m.dims == d);
+        for (int j = 0; j < d; j++) KX_AssertIn(self, m.size[j] == sizes[j]);
     }
     m.create(d, sizes, mtype);
 }
@@ -573,15 +572,15 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
 // The length of a vector that is to hold a row or a column.
 size_t vectorLength(int d, const int* sizes) {
     const int64 total = d == 2 ? int64(sizes[0]) * sizes[1] : 0;
-    KX_RequireIn("create", d == 2 && sizes[0] >= 0 && sizes[1] >= 0 && (sizes[0] == 1 || sizes[1] == 1 || total == 0),
-                 Error::AssertionFailed, "d == 2 && (sizes[0] == 1 || sizes[1] == 1 || sizes[0]*sizes[1] == 0)");
+    KX_CheckIn("create", d == 2 && sizes[0] >= 0 && sizes[1] >= 0 && (sizes[0] == 1 || sizes[1] == 1 || total == 0),
+               "d == 2 && (sizes[0] == 1 || sizes[1] == 1 || sizes[0]*sizes[1] == 0)");
     return total > 0 ? static_cast<size_t>(int64(sizes[0]) + sizes[1] - 1) : 0;
 }
 
 template <class Array>
 void resizeList(std::vector<Array>& v, const _OutputArray& out, size_t len, int type0) {
     const size_t len0 = v.size();
-    KX_RequireIn("create", !out.fixedSize() || len == len0, Error::AssertionFailed, "!fixedSize() || len == len0");
+    KX_CheckIn("create", !out.fixedSize() || len == len0, "!fixedSize() || len == len0");
     v.resize(len);
     if (!out.fixedType()) return;
     for (size_t j = len0; j < len; j++) v[j].flags = (v[j].flags & ~KX_MAT_TYPE_MASK) | type0;
@@ -594,12 +593,12 @@ void _OutputArray::create(Size _sz, int mtype, int i, bool allowTransposed, Dept
     if (isArray(k) && i < 0 && !allowTransposed && fixedDepthMask == 0) {
         return withHeader(k, obj, sz, i, __func__, [&](auto& m) {
             const bool host = k == MAT;
-            KX_RequireIn("create", !fixedSize() || (m.dims <= 2 && m.size() == _sz), Error::AssertionFailed,
-                         host ? "!fixedSize() || ((Mat*)obj)->size.operator()() == _sz"
-                              : "!fixedSize() || ((UMat*)obj)->size.operator()() == _sz");
-            KX_RequireIn("create", !fixedType() || typeOf(m, flags) == mtype, Error::AssertionFailed,
-                         host ? "!fixedType() || ((Mat*)obj)->type() == mtype"
-                              : "!fixedType() || ((UMat*)obj)->type() == mtype");
+            KX_CheckIn("create", !fixedSize() || (m.dims <= 2 && m.size() == _sz),
+                       host ? "!fixedSize() || ((Mat*)obj)->size.operator()() == _sz"
+                            : "!fixedSize() || ((UMat*)obj)->size.operator()() == _sz");
+            KX_CheckIn("create", !fixedType() || typeOf(m, flags) == mtype,
+                       host ? "!fixedType() || ((Mat*)obj)->type() == mtype"
+                            : "!fixedType() || ((UMat*)obj)->type() == mtype");
             m.create(_sz, mtype);
         });
     }
@@ -655,10 +654,8 @@ void _OutputArray::create(int d, const int* sizes, int mtype, int i, bool allowT
                          "d == 2 && sz.area() == sizes[0]*sizes[1]");
                 return;
             }
-            KX_Check(d == 2 && ((sizes[0] == sz.height && sizes[1] == sz.width) ||
-                                (allowTransposed && sizes[0] == sz.width && sizes[1] == sz.height)),
-                     "d == 2 && ((sizes[0] == sz.height && sizes[1] == sz.width) || (allowTransposed && sizes[0] == "
-                     "sz.width && sizes[1] == sz.height))");
+            KX_Assert(d == 2 && ((sizes[0] == sz.height && sizes[1] == sz.width) ||
+                                 (allowTransposed && sizes[0] == sz.width && sizes[1] == sz.height)));
             return;
         case STD_VECTOR_VALUES:
         case STD_VECTOR_VECTOR: {
@@ -835,7 +832,7 @@ Mat hostView(const UMat& m) { return m.getMat(READ_ACCESS); }
 // Copies each array into its place, but for those that are there already.
 template <class To, class From>
 void assignEach(std::vector<To>& this_v, const std::vector<From>& v) {
-    KX_RequireIn("assign", this_v.size() == v.size(), Error::AssertionFailed, "this_v.size() == v.size()");
+    KX_AssertIn("assign", this_v.size() == v.size());
     for (size_t i = 0; i < v.size(); i++)
         if (!this_v[i].u || this_v[i].u != v[i].u) hostView(v[i]).copyTo(this_v[i]);
 }

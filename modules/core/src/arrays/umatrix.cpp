@@ -159,7 +159,7 @@ void UMat::ndoffset(size_t* ofs) const {
 void UMat::copyTo(OutputArray _dst) const {
     const int dtype = _dst.type();
     if (_dst.fixedType() && dtype != type()) {
-        KX_Check(channels() == KX_MAT_CN(dtype), "channels() == KX_MAT_CN(dtype)");
+        KX_Assert(channels() == KX_MAT_CN(dtype));
         return convertTo(_dst, dtype);
     }
     if (empty()) return _dst.release();

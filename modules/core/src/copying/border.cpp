@@ -39,8 +39,8 @@ namespace {
 void packValue(const Scalar& value, int type, uchar* elem) {
     const int cn = KX_MAT_CN(type);
     if (cn > 4) {
-        KX_RequireIn("copyMakeBorder", value == Scalar::all(value[0]), Error::AssertionFailed,
-                     "value[0] == value[1] && value[0] == value[2] && value[0] == value[3]");
+        KX_CheckIn("copyMakeBorder", value == Scalar::all(value[0]),
+                   "value[0] == value[1] && value[0] == value[2] && value[0] == value[3]");
         scalarToRawData(value, elem, KX_MAT_DEPTH(type), cn);
     } else {
         scalarToRawData(value, elem, type);

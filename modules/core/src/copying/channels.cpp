@@ -67,8 +67,7 @@ void split(const Mat& _src, Mat* mv) {
 void split(InputArray _m, OutputArrayOfArrays _mv) {
     Mat m = _m.getMat();
     if (m.empty()) return _mv.release();
-    KX_Check(!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth(),
-             "!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth()");
+    KX_Assert(!_mv.fixedType() || _mv.empty() || _mv.type() == m.depth());
     std::vector<Mat> made;
     if (!m.u)
         for (const Mat& held : headers(_mv, made)) saveFromRelease(held, m);

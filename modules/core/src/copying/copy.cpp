@@ -20,9 +20,9 @@ namespace {
 // Into the buffer of a device-side array, at the array's own place in it.
 void upload(const Mat& src, const UMat& dst) {
     constexpr const char* self = "copyTo";
-    KX_RequireIn(self, dst.u, Error::AssertionFailed, "dst.u != NULL");
+    KX_CheckIn(self, dst.u, "dst.u != NULL");
     const int dims = src.dims;
-    KX_RequireIn(self, dims > 0 && dims < KX_MAX_DIM, Error::AssertionFailed, "dims > 0 && dims < KX_MAX_DIM");
+    KX_AssertIn(self, dims > 0 && dims < KX_MAX_DIM);
     size_t sizes[KX_MAX_DIM], offsets[KX_MAX_DIM];
     std::copy(src.size.p, src.size.p + dims, sizes);
     header::offsets(dst, offsets);
@@ -171,8 +171,7 @@ Mat& Mat::setTo(InputArray _value, InputArray _mask) {
     const int cn = channels(), mcn = mask.channels();
     KX_Check(checkScalar(value, type(), _value.kind(), _InputArray::MAT),
              "checkScalar(value, type(), _value.kind(), _InputArray::MAT )");
-    KX_Check(mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size),
-             "mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size)");
+    KX_Assert(mask.empty() || (mask.depth() == KX_8U && (mcn == 1 || mcn == cn) && size == mask.size));
 
     if (mask.empty() && value.type() == KX_64F && value.total() == 4 && cn <= 4) {  // a Scalar, as nearly always
         const double* const v = value.ptr<double>();

@@ -299,22 +299,21 @@ void transposeApart(TransposeFunc turn, size_t esz, const uchar* src, ptrdiff_t 
 
 // Turns the source by 90 degrees if `rotateCode` tells a direction, else transposes it.
 void turnArray(InputArray _src, OutputArray _dst, int rotateCode) {
-    constexpr auto refuse = Error::AssertionFailed;
     const size_t esz = KX_ELEM_SIZE(_src.type());
-    KX_RequireIn("transpose", _src.dims() <= 2 && esz <= 32, refuse, "_src.dims() <= 2 && esz <= 32");
+    KX_AssertIn("transpose", _src.dims() <= 2 && esz <= 32);
     Mat src = _src.getMat();
     if (src.empty()) return _dst.release();
     const TransposeFunc turn = transposeTab[esz];
-    KX_RequireIn("transpose", turn, refuse, "func != 0");
+    KX_CheckIn("transpose", turn, "func != 0");
 
     const Mat turned(src.cols, src.rows, src.type(), src.data);  // for its shape
     const uchar* const start = src.data;
     Mat dst = createOutput(_dst, turned, src.type(), {&src});
     if (_dst.size() == dst.size())
-        KX_RequireIn("transpose", dst.data != start || dst.cols == dst.rows, refuse, "dst.cols == dst.rows");
+        KX_CheckIn("transpose", dst.data != start || dst.cols == dst.rows, "dst.cols == dst.rows");
     else  // a vector always shows as one row
-        KX_RequireIn("transpose", src.cols == 1 || src.rows == 1, refuse,
-                     "src.size() == dst.size() && (src.cols == 1 || src.rows == 1)");
+        KX_CheckIn("transpose", src.cols == 1 || src.rows == 1,
+                   "src.size() == dst.size() && (src.cols == 1 || src.rows == 1)");
 
     const ptrdiff_t sstep = src.step, dstep = dst.step;
     if (dst.data == src.data) {

@@ -11,7 +11,7 @@ namespace kx::ocl {
 
 void* OpenCLBufferPoolImpl::allocate(size_t) {
     void* const buffer = nullptr;  // there is no device to give one
-    KX_RequireIn("_allocateBufferEntry", buffer, Error::AssertionFailed, "entry.clBuffer_ != NULL");
+    KX_CheckIn("_allocateBufferEntry", buffer, "entry.clBuffer_ != NULL");
     return buffer;
 }
 

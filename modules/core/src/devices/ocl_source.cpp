@@ -70,8 +70,8 @@ ProgramSource::ProgramSource(const std::string& module, const std::string& name,
 
 static ProgramSource fromImage(const char* self, const std::string& module, const std::string& name,
                                const uchar* binary, size_t size, const std::string& buildOptions) {
-    KX_RequireIn(self, binary, Error::AssertionFailed, "binary");
-    KX_RequireIn(self, size > 0, Error::AssertionFailed, "size > 0");
+    KX_AssertIn(self, binary);
+    KX_AssertIn(self, size > 0);
     using Impl = ProgramSource::Impl;
     ProgramSource source;
     source.p = Handle(new Impl(Impl::PROGRAM_BINARY, module, name, binary, size, buildOptions));

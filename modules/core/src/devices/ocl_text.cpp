@@ -34,7 +34,7 @@ constexpr TypeNames vecopNames = {{"uchar", "short", "uchar3", "int", "int2", "i
 
 const char* nameOf(int type, const TypeNames& names, const char* self) {
     const int* const result = std::find(std::begin(channelCounts), std::end(channelCounts), KX_MAT_CN(type));
-    KX_RequireIn(self, result != std::end(channelCounts), Error::AssertionFailed, "result");
+    KX_CheckIn(self, result != std::end(channelCounts), "result");
     return names[KX_MAT_DEPTH(type)][result - channelCounts];
 }
 
@@ -96,8 +96,7 @@ int checkOptimalVectorWidth(const int* vectorWidths, InputArray src1, InputArray
     for (int i = 0; i < 9; i++) {
         const _InputArray& src = *arrays[i];
         if (src.empty()) continue;
-        KX_Require(src.isMat() || src.isUMat(), Error::AssertionFailed,
-                   format("src%d.isMat() || src%d.isUMat()", i + 1, i + 1));
+        KX_Check(src.isMat() || src.isUMat(), format("src%d.isMat() || src%d.isUMat()", i + 1, i + 1));
         const int type = src.type();
         const int64 rowLength = int64(src.cols()) * KX_MAT_CN(type);
         int width = vectorWidths[KX_MAT_DEPTH(type)], bytes = width * KX_ELEM_SIZE1(type);

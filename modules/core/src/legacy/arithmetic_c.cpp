@@ -9,7 +9,7 @@ namespace {
 
 // A first source that passes as a scalar leaves the shape of the result to the second one.
 void requireArrival(const ResultMat& dst, const char* function) {
-    KX_RequireIn(function, dst.arrived(), Error::AssertionFailed, "dst.data == dst0.data");
+    KX_CheckIn(function, dst.arrived(), "dst.data == dst0.data");
 }
 
 }  // namespace
@@ -71,8 +71,7 @@ template <class F>
 void combine(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
     const Mat src1 = operand(srcarr1);
     ResultMat dst(dstarr, 0, self);
-    KX_RequireIn(self, src1.size == dst.size && src1.channels() == dst.channels(), Error::AssertionFailed,
-                 "src1.size == dst.size && src1.channels() == dst.channels()");
+    KX_AssertIn(self, src1.size == dst.size && src1.channels() == dst.channels());
     f(src1, dst, dst.type());
     requireArrival(dst, self);
 }
@@ -123,8 +122,7 @@ template <class F>
 void compareInto(const KxArr* srcarr1, KxArr* dstarr, const char* self, F f) {
     const Mat src1 = operand(srcarr1);
     ResultMat dst(dstarr, 0, self);
-    KX_RequireIn(self, src1.size == dst.size && dst.type() == KX_8U, Error::AssertionFailed,
-                 "src1.size == dst.size && dst.type() == KX_8U");
+    KX_AssertIn(self, src1.size == dst.size && dst.type() == KX_8U);
     f(src1, dst);
     requireArrival(dst, self);
 }

@@ -72,7 +72,7 @@ Mat seqToMat(const KxSeq& seq, bool copyData, AutoBuffer<double>* buffer) {
 int channelOf(const KxArr* arr, const Mat& m, int coi, const char* function) {
     if (coi >= 0) return coi;
     const ZebImage* const image = as<ZebImage>(arr);
-    KX_RequireIn(function, image && image->imageData, Error::AssertionFailed, "KX_IS_IMAGE(arr)");
+    KX_CheckIn(function, image && image->imageData, "KX_IS_IMAGE(arr)");
     const int selected = kxGetImageCOI(image);
     return selected > 0 ? indexOfChannel(selected, m) : -1;
 }

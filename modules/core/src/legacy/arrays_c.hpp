@@ -70,8 +70,8 @@ class ResultMat : public Mat {
 public:
     explicit ResultMat(KxArr* arr, int coiMode = 0, const char* function = __builtin_FUNCTION())
         : Mat(kxarrToMat(arr, false, true, coiMode)), place_(data) {
-        KX_RequireIn(function, !u, Error::AssertionFailed, "The destination is a sequence of several blocks");
-        KX_RequireIn(function, data || total() == 0, Error::AssertionFailed, "The destination has no data");
+        KX_CheckIn(function, !u, "The destination is a sequence of several blocks");
+        KX_CheckIn(function, data || total() == 0, "The destination has no data");
     }
     bool arrived() const { return data == place_; }
 
@@ -82,7 +82,7 @@ private:
 // The caller's array as an operand. A header whose elements were never created has a size, but nothing to read.
 inline Mat operand(const KxArr* arr, int coiMode = 0, const char* function = __builtin_FUNCTION()) {
     Mat m = kxarrToMat(arr, false, true, coiMode);
-    KX_RequireIn(function, m.data || m.total() == 0, Error::AssertionFailed, "total() == 0 || data != NULL");
+    KX_CheckIn(function, m.data || m.total() == 0, "total() == 0 || data != NULL");
     return m;
 }
 

@@ -85,7 +85,7 @@ Element locate(const char* self, const KxArr* arr, Missing missing, int i, int j
     }
     const int idx[] = {i, j};
     if (KxSparseMat* const mat = as<KxSparseMat>(arr)) {
-        KX_RequireIn(self, mat->dims <= 2, Error::AssertionFailed, "((KxSparseMat*)arr)->dims <= 2");
+        KX_CheckIn(self, mat->dims <= 2, "((KxSparseMat*)arr)->dims <= 2");
         return elementOf(*mat, idx, missing);
     }
     const KxMatND* const mat = withElements(as<KxMatND>(arr), ptr);
@@ -97,7 +97,7 @@ Element locate(const char* self, const KxArr* arr, Missing missing, int i, int j
     constexpr const char* ptr = "kxPtr3D";
     const int idx[] = {i, j, l};
     if (KxSparseMat* const mat = as<KxSparseMat>(arr)) {
-        KX_RequireIn(self, mat->dims <= 3, Error::AssertionFailed, "((KxSparseMat*)arr)->dims <= 3");
+        KX_CheckIn(self, mat->dims <= 3, "((KxSparseMat*)arr)->dims <= 3");
         return elementOf(*mat, idx, missing);
     }
     const KxMatND* const mat = withElements(as<KxMatND>(arr), ptr);

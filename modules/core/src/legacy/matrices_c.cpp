@@ -134,7 +134,7 @@ namespace {
 // Into the caller's array, whatever its depth.
 void deliver(const Mat& result, ResultMat& place, const char* text) {
     if (result.data != place.data) result.convertTo(place, place.type());
-    KX_RequireIn("kxEigenVV", place.arrived(), Error::AssertionFailed, text);
+    KX_CheckIn("kxEigenVV", place.arrived(), text);
 }
 
 }  // namespace

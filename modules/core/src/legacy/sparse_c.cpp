@@ -95,8 +95,8 @@ void clearNodes(KxSparseMat* mat) {
 void copyNodes(const KxSparseMat* src, KxSparseMat* dst) {
     if (src == dst) return;
     const int nodeSize = src->nodeSet->elem_size;
-    KX_RequireIn("kxCopy", KX_MAT_TYPE(src->type) == KX_MAT_TYPE(dst->type) && nodeSize == dst->nodeSet->elem_size,
-                 Error::AssertionFailed, "src.type() == dst.type() && src.nodeSize() == dst.nodeSize()");
+    KX_CheckIn("kxCopy", KX_MAT_TYPE(src->type) == KX_MAT_TYPE(dst->type) && nodeSize == dst->nodeSet->elem_size,
+               "src.type() == dst.type() && src.nodeSize() == dst.nodeSize()");
     const int count = src->nodeSet->active_count;
     if (count / 3 >= dst->hashSize) {
         Block<KxSparseNode*> table = emptyTable(src->hashSize);

@@ -14,7 +14,7 @@ Mat allChannels(const KxArr* arr, const char* function = __builtin_FUNCTION()) {
 void select(const KxArr* arr, const Mat& m, const char* self, std::initializer_list<Scalar*> results) {
     const int coi = selectedChannel(arr);
     if (!coi) return;
-    KX_RequireIn(self, 0 < coi && coi <= 4, Error::AssertionFailed, "0 < coi && coi <= 4");
+    KX_AssertIn(self, 0 < coi && coi <= 4);
     for (Scalar* s : results) *s = Scalar((*s)[indexOfChannel(coi, m)]);
 }
 

@@ -39,15 +39,12 @@ Mat covariance(const Mat& samples, bool inRows, Mat mean, OutputArray covar, int
 
 // Arrays of one size and type as the rows of a matrix.
 Mat joinSamples(const Mat* samples, size_t n, const char* wrongSize, const char* wrongType) {
-    const auto require = [](bool holds, const char* text) {
-        KX_RequireIn("calcCovarMatrix", holds, Error::AssertionFailed, text);
-    };
     const Mat& first = samples[0];
-    require(first.dims <= 2 && first.total() <= INT_MAX, "dims <= 2 && total() <= INT_MAX");
+    KX_CheckIn("calcCovarMatrix", first.dims <= 2 && first.total() <= INT_MAX, "dims <= 2 && total() <= INT_MAX");
     Mat rows(static_cast<int>(n), static_cast<int>(first.total()), first.type());
     for (int i = 0; i < rows.rows; i++) {
-        require(samples[i].size == first.size, wrongSize);
-        require(samples[i].type() == first.type(), wrongType);
+        KX_CheckIn("calcCovarMatrix", samples[i].size == first.size, wrongSize);
+        KX_CheckIn("calcCovarMatrix", samples[i].type() == first.type(), wrongType);
         samples[i].copyTo(Mat(first.size(), first.type(), rows.ptr(i)));
     }
     return rows;

@@ -56,7 +56,7 @@ void MatOp_Identity::assign(const MatExpr& e, Mat& m, int _type) const {
     if (isOwnType(e, _type)) {
         m = e.a;
     } else {
-        KX_Check(KX_MAT_CN(_type) == e.a.channels(), "KX_MAT_CN(_type) == e.a.channels()");
+        KX_Assert(KX_MAT_CN(_type) == e.a.channels());
         e.a.convertTo(m, _type);
     }
 }

@@ -257,7 +257,7 @@ void multiply(const Product& p) {
 void gemm(InputArray _A, InputArray _B, double alpha, InputArray _C, double beta, OutputArray _D, int flags) {
     Mat A = _A.getMat(), B = _B.getMat(), C = beta != 0 ? _C.getMat() : Mat();
     const int type = A.type();
-    KX_Check(type == B.type(), "type == B.type()");
+    KX_Assert(type == B.type());
     KX_Check(type == KX_32FC1 || type == KX_64FC1 || type == KX_32FC2 || type == KX_64FC2,
              "(type == (((5) & ((1 << 3) - 1)) + (((1)-1) << 3)) || type == (((6) & ((1 << 3) - 1)) + (((1)-1) << 3)) "
              "|| type == (((5) & ((1 << 3) - 1)) + (((2)-1) << 3)) || type == (((6) & ((1 << 3) - 1)) + (((2)-1) << "
@@ -269,7 +269,7 @@ void gemm(InputArray _A, InputArray _B, double alpha, InputArray _C, double beta
     if (C.empty()) {
         C.release();
     } else {
-        KX_Check(C.type() == type, "C.type() == type");
+        KX_Assert(C.type() == type);
         KX_Check(C.rows == (cT ? cols : rows) && C.cols == (cT ? rows : cols),
                  "(((flags&GEMM_3_T) == 0 && C.rows == d_size.height && C.cols == d_size.width) || ((flags&GEMM_3_T) "
                  "!= 0 && C.rows == d_size.width && C.cols == d_size.height))");

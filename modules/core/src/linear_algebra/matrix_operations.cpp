@@ -17,12 +17,11 @@ void concat(std::vector<Mat> src, OutputArray dst, int dim, const char* self, co
     int64 total = 0;
     std::vector<Mat*> inputs;
     for (Mat& m : src) {
-        KX_RequireIn(self, m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == first.type(),
-                     Error::AssertionFailed, mismatch);
+        KX_CheckIn(self, m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == first.type(), mismatch);
         total += m.size[dim];
         inputs.push_back(&m);
     }
-    KX_RequireIn(self, total <= INT_MAX, Error::AssertionFailed, "total <= INT_MAX");
+    KX_AssertIn(self, total <= INT_MAX);
     int sizes[] = {first.rows, first.cols};
     sizes[dim] = static_cast<int>(total);
     const Mat joined = createOutput(dst, sizes[0], sizes[1], first.type(), inputs);

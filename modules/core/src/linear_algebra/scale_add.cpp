@@ -25,7 +25,7 @@ void scaleAddRows(const Rows<3>& p, int width, double _alpha) {
 
 void scaleAdd(InputArray _src1, double alpha, InputArray _src2, OutputArray _dst) {
     const int type = _src1.type(), depth = KX_MAT_DEPTH(type), cn = KX_MAT_CN(type);
-    KX_Check(type == _src2.type(), "type == _src2.type()");
+    KX_Assert(type == _src2.type());
     if (depth <= KX_32S) return addWeighted(_src1, alpha, _src2, 1, 0, _dst, depth);
 
     KX_Require(depth != KX_16F, Error::UnsupportedFormat, "");

@@ -258,7 +258,7 @@ private:
 };
 
 void apply(TransformFunc func, Mat src, OutputArray _dst, const Mat& matrix, int dcn) {
-    KX_RequireIn("init", src.dims <= 2, Error::AssertionFailed, "A.size == arrays[i0]->size");
+    KX_CheckIn("init", src.dims <= 2, "A.size == arrays[i0]->size");
     const Mat dst = createOutput(_dst, src, KX_MAKETYPE(src.depth(), dcn), {&src});
     const int scn = src.channels();
     forRuns(

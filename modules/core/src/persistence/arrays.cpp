@@ -18,14 +18,14 @@ std::string formatOf(int type) {
 // The element type and the sizes that a map of an array tells.
 int readType(const FileNode& node) {
     const std::string dt = node["dt"];
-    KX_RequireIn("read", !dt.empty(), Error::AssertionFailed, "!dt.empty()");
+    KX_AssertIn("read", !dt.empty());
     return fs::decodeSimpleFormat(dt.c_str());
 }
 std::vector<int> readSizes(const FileNode& node) {
     const FileNode sizes_node = node["sizes"];
-    KX_RequireIn("read", !sizes_node.empty(), Error::AssertionFailed, "!sizes_node.empty()");
+    KX_AssertIn("read", !sizes_node.empty());
     std::vector<int> sizes(sizes_node.size());
-    KX_RequireIn("read", sizes.size() <= KX_MAX_DIM, Error::AssertionFailed, "sizes_node.size() <= KX_MAX_DIM");
+    KX_CheckIn("read", sizes.size() <= KX_MAX_DIM, "sizes_node.size() <= KX_MAX_DIM");
     sizes_node.readRaw("i", sizes.data(), sizes.size() * sizeof(int));
     return sizes;
 }
@@ -101,7 +101,7 @@ void write(FileStorage& fs, const std::string& name, const SparseMat& m) {
             int k = 0;
             if (previous) {
                 k = static_cast<int>(std::mismatch(idx, idx + dims, previous).first - idx);
-                KX_RequireIn("write", k < dims, Error::AssertionFailed, "k < dims");
+                KX_AssertIn("write", k < dims);
                 if (k < dims - 1) writeScalar(fs, k - dims + 1);
             }
             for (; k < dims; k++) writeScalar(fs, idx[k]);
@@ -126,7 +126,7 @@ void read(const FileNode& node, SparseMat& m, const SparseMat& defaultValue) {
     for (FileNodeIterator it = data.begin(); it.remaining(); isFirst = false) {
         const auto next = [&] {
             const FileNode n = *it;
-            KX_RequireIn("read", n.isInt(), Error::AssertionFailed, "n.isInt()");
+            KX_AssertIn("read", n.isInt());
             ++it;
             return int(n);
         };

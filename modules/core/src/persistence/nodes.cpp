@@ -260,7 +260,7 @@ void FileStorage::Impl::convertToCollection(int type, FileNode& node) {
 void FileStorage::Impl::finalizeCollection(FileNode& collection) {
     if (!FileNode::isCollection(collection.type()) || !isAtEnd(collection)) return;
     const size_t head = headSize(*collection.ptr()), size = node_data.size() - collection.ofs - head - 4;
-    KX_Check(size <= INT_MAX, "size <= INT_MAX");
+    KX_Assert(size <= INT_MAX);
     storeValue(collection.ptr() + head, static_cast<int>(size));
 }
 

@@ -66,7 +66,7 @@ namespace fs {
 
 char* encodeFormat(int elemType, char* dt) {
     const int depth = KX_MAT_DEPTH(elemType), cn = KX_MAT_CN(elemType);
-    KX_RequireIn("typeSymbol", depth <= KX_64F, Error::AssertionFailed, "depth >=0 && depth <= KX_64F");
+    KX_CheckIn("typeSymbol", depth <= KX_64F, "depth >=0 && depth <= KX_64F");
     char* const end = cn > 1 ? std::to_chars(dt, dt + 4, cn).ptr : dt;
     end[0] = symbols[depth];
     end[1] = '\0';

@@ -191,7 +191,7 @@ void FileStorage::Impl::openForWriting(const std::string& encoding, bool append)
 // The last '}' goes; the first new element brings a comma if there are others.
 void FileStorage::Impl::resumeJson() {
     file.reset(std::fopen(file_name.c_str(), "r+b"));
-    KX_RequireIn("open", file, Error::AssertionFailed, "file != 0");
+    KX_CheckIn("open", file, "file != 0");
     long place = -1;
     int before = 0;
     for (long i = 1; std::fseek(file.get(), -i, SEEK_END) == 0; i++) {
@@ -211,7 +211,7 @@ void FileStorage::Impl::resumeJson() {
 
 void FileStorage::Impl::resumeXml() {
     file.reset(std::fopen(file_name.c_str(), "r+b"));
-    KX_RequireIn("open", file, Error::AssertionFailed, "file != 0");
+    KX_CheckIn("open", file, "file != 0");
     std::fseek(file.get(), 0, SEEK_END);
     const long size = std::ftell(file.get()), searched = std::min(size, 1024L);
     std::string end(searched, '\0');

@@ -19,7 +19,7 @@ const char* textOrNull(const std::string& text) { return text.empty() ? nullptr 
 }  // namespace
 
 FileStorageEmitter& FileStorage::Impl::emitter(const char* function) {
-    KX_RequireIn(function, write_mode, Error::AssertionFailed, "write_mode");
+    KX_AssertIn(function, write_mode);
     KX_RequireIn(function, text_emitter, Error::NotImplemented,
                  "The storage has no emitter for its text format: values can't be written");
     return *text_emitter;

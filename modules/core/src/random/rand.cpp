@@ -371,7 +371,7 @@ void randShuffle(InputOutputArray dst_, double, RNG* rng) {
     KX_Assert(dst.elemSize() <= 32);
     const auto func = shuffleKernelTable[dst.elemSize()];
     KX_Assert(func != 0);
-    KX_RequireIn("randShuffle_", dst.isContinuous() || dst.dims <= 2, Error::AssertionFailed, "_arr.dims <= 2");
+    KX_CheckIn("randShuffle_", dst.isContinuous() || dst.dims <= 2, "_arr.dims <= 2");
     if (dst.empty()) return;
     // A draw reaches the first 2^32 - 1 elements at most.
     func(dst, static_cast<uint32_t>(std::min<size_t>(dst.total(), UINT32_MAX)), rng ? *rng : theRNG());

@@ -162,10 +162,8 @@ void writeChannels(const double* values, int cn, OutputArray _dst) {
     if (!_dst.fixedSize()) _dst.create(cn, 1, KX_64F, -1, true);
     Mat dst = _dst.getMat();
     const int dcn = static_cast<int>(dst.total());
-    KX_RequireIn("meanStdDev",
-                 dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn,
-                 Error::AssertionFailed,
-                 "dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn");
+    KX_AssertIn("meanStdDev",
+                dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn);
     std::fill(std::copy_n(values, cn, dst.ptr<double>()), dst.ptr<double>() + dcn, 0.0);
 }
 

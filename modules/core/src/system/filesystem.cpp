@@ -150,7 +150,7 @@ std::string getCacheDirectory(const char*, const char* configurationName) {
 }
 
 FileLock::FileLock(const char* path) : handle(open(path, O_RDWR | O_CLOEXEC)), process(getpid()) {
-    KX_RequireIn("Impl", handle != -1, Error::AssertionFailed, "handle != -1");
+    KX_AssertIn("Impl", handle != -1);
 }
 FileLock::~FileLock() {
     if (process == getpid()) setLock(handle, F_UNLCK);  // which forked processes may hold open

@@ -107,15 +107,15 @@ void lumaOfFrame(InputArray src, OutputArray dst, int, const Meaning&) {
 
 template <int luma>  // where it lies among the two bytes of a pixel
 void fromPacked(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
-    KX_RequireIn("cvtColorOnePlaneYUV2BGR", src.cols() % 2 == 0, Error::AssertionFailed, "sz.width % 2 == 0");
+    KX_CheckIn("cvtColorOnePlaneYUV2BGR", src.cols() % 2 == 0, "sz.width % 2 == 0");
     const Conversion c(src, dst, dcn, 2, colorChannels);
     hal::cvtOnePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, m.redFirst,
                              m.detail, luma);
 }
 template <int luma>
 void lumaOfPacked(InputArray src, OutputArray dst, int, const Meaning&) {
-    KX_RequireIn("cvtColorYUV2Gray_ch", src.channels() == 2 && src.depth() == KX_8U, Error::AssertionFailed,
-                 "_src.channels() == 2 && _src.depth() == KX_8U");
+    KX_CheckIn("cvtColorYUV2Gray_ch", src.channels() == 2 && src.depth() == KX_8U,
+               "_src.channels() == 2 && _src.depth() == KX_8U");
     extractChannel(src, dst, luma);
 }
 
@@ -244,14 +244,12 @@ void cvtColorTwoPlane(InputArray src1, InputArray src2, OutputArray _dst, int co
     const Meaning* const m = find(code);
     KX_Require(m && m->convert == fromPairs, Error::BadFlag, unsupportedCode);
     constexpr const char* self = "cvtColorTwoPlaneYUV2BGRpair";
-    const auto require = [](bool ok, const char* text) { KX_RequireIn(self, ok, Error::AssertionFailed, text); };
     Mat y = src1.getMat(), uv = src2.getMat();
     const Size ysz = y.size(), uvs = uv.size();
-    require(y.dims <= 2 && uv.dims <= 2, "dims <= 2");
-    require(y.depth() == KX_8U, "depth == KX_8U");
-    require(ysz.width == uvs.width * 2 && ysz.height == uvs.height * 2,
-            "ysz.width == uvs.width * 2 && ysz.height == uvs.height * 2");
-    require(y.channels() == 1 && uv.type() == KX_8UC2, "ysrc.channels() == 1 && uvsrc.type() == KX_8UC2");
+    KX_CheckIn(self, y.dims <= 2 && uv.dims <= 2, "dims <= 2");
+    KX_CheckIn(self, y.depth() == KX_8U, "depth == KX_8U");
+    KX_AssertIn(self, ysz.width == uvs.width * 2 && ysz.height == uvs.height * 2);
+    KX_CheckIn(self, y.channels() == 1 && uv.type() == KX_8UC2, "ysrc.channels() == 1 && uvsrc.type() == KX_8UC2");
 
     const Mat dst = createOutput(_dst, y.rows, y.cols, KX_8UC(m->channels), {&y, &uv});
     for (int row = 0; row < y.rows; row += 2)  // the raw form takes one step for both planes

@@ -64,8 +64,8 @@ KX_SIMD_INLINE void exchange(const T* p, T* q) {
 
 void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                  int scn, int dcn, bool redFirst) {
-    KX_RequireIn("RGB2RGB", scn == 3 || scn == 4, Error::AssertionFailed, "srccn == 3 || srccn == 4");
-    KX_RequireIn("RGB2RGB", dcn == 3 || dcn == 4, Error::AssertionFailed, "dstcn == 3 || dstcn == 4");
+    KX_CheckIn("RGB2RGB", scn == 3 || scn == 4, "srccn == 3 || srccn == 4");
+    KX_CheckIn("RGB2RGB", dcn == 3 || dcn == 4, "dstcn == 3 || dstcn == 4");
     withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
         withChannels<3, 4>(scn, [&]<int from>() {
             withChannels<3, 4>(dcn, [&]<int to>() {

@@ -32,9 +32,9 @@ std::string signature(const Choice& scns, const Choice& dcns, const Choice& dept
 Conversion::Conversion(InputArray _src, OutputArray _dst, int dcn, const Choice& scns, const Choice& dcns,
                        const Choice& depths, FrameSize size) {
     constexpr const char* self = "CvtHelper";
-    KX_RequireIn(self, !_src.empty(), Error::AssertionFailed, "!_src.empty()");
+    KX_AssertIn(self, !_src.empty());
     src = _src.getMat();
-    KX_RequireIn(self, src.dims <= 2, Error::AssertionFailed, "src.dims <= 2");
+    KX_AssertIn(self, src.dims <= 2);
     const int scn = src.channels(), depth = src.depth();
     const auto fail = [&](auto failed, int value, int line, const char* message, const char* name, const char* rule) {
         const std::string function = signature(scns, dcns, depths, size);
@@ -51,12 +51,10 @@ Conversion::Conversion(InputArray _src, OutputArray _dst, int dcn, const Choice&
 
     Size sz = src.size();
     if (size == FrameSize::OfFrame) {
-        KX_RequireIn(self, sz.width % 2 == 0 && sz.height % 2 == 0, Error::AssertionFailed,
-                     "sz.width % 2 == 0 && sz.height % 2 == 0");
+        KX_AssertIn(self, sz.width % 2 == 0 && sz.height % 2 == 0);
         sz.height += sz.height / 2;
     } else if (size == FrameSize::OfPicture) {
-        KX_RequireIn(self, sz.width % 2 == 0 && sz.height % 3 == 0, Error::AssertionFailed,
-                     "sz.width % 2 == 0 && sz.height % 3 == 0");
+        KX_AssertIn(self, sz.width % 2 == 0 && sz.height % 3 == 0);
         sz.height = sz.height / 3 * 2;
     }
     const int type = KX_MAKETYPE(depth, dcn);

@@ -14,7 +14,7 @@ class PointList {
 public:
     PointList(const Mat& points, const char* self, const char* assertion)
         : mat_(closedUp(points)), count_(mat_.checkVector(2)), isFloat_(points.depth() == KX_32F) {
-        KX_RequireIn(self, count_ >= 0 && (isFloat_ || points.depth() == KX_32S), Error::AssertionFailed, assertion);
+        KX_CheckIn(self, count_ >= 0 && (isFloat_ || points.depth() == KX_32S), assertion);
     }
 
     int size() const { return count_; }

@@ -96,7 +96,7 @@ void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thic
 // Points as they come from callers.
 inline int countPoints(const Mat& list, const char* function) {
     const int count = list.empty() ? 0 : list.checkVector(2, KX_32S);
-    KX_RequireIn(function, count >= 0, Error::AssertionFailed, "p.checkVector(2, KX_32S) >= 0");
+    KX_CheckIn(function, count >= 0, "p.checkVector(2, KX_32S) >= 0");
     return count;
 }
 inline bool holdsArrays(InputArray array) {

@@ -20,7 +20,7 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
     KX_Check(contourIdx < count, "0 <= contourIdx && contourIdx < (int)last");
     KX_Check(!nested || (static_cast<int>(hierarchy.total()) == count && hierarchy.type() == KX_32SC4),
              "hierarchy.total() == ncontours && hierarchy.type() == KX_32SC4");
-    KX_RequireIn("kxDrawContours", thickness <= MAX_THICKNESS, Error::AssertionFailed, "thickness <= MAX_THICKNESS");
+    KX_AssertIn("kxDrawContours", thickness <= MAX_THICKNESS);
 
     // The contours to draw, each followed by those inside of it. A level above 0 counts the first one's, one below 0
     // only what is inside.
@@ -50,7 +50,7 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
         if (nested && depth < deepest) waiting.push_back({link(i, FirstChild), depth + 1});
     }
     for (const Mat& contour : chosen) {
-        KX_RequireIn("kxDrawContours", !contour.empty(), Error::AssertionFailed, "reader.ptr != NULL");
+        KX_CheckIn("kxDrawContours", !contour.empty(), "reader.ptr != NULL");
         KX_Check(contour.checkVector(2, KX_32S) > 0, "npoints > 0");
     }
 

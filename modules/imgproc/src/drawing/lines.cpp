@@ -240,8 +240,7 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
 void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
                   int shift) {
     if (points.empty()) return;
-    KX_RequireIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0, Error::AssertionFailed,
-                 "0 <= shift && shift <= XY_SHIFT && thickness >= 0");
+    KX_AssertIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0);
     if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
     for (size_t i = 1; i < points.size(); i++)
         drawStroke(canvas, points[i - 1], points[i], thickness, lineType,

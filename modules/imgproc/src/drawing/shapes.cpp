@@ -6,9 +6,8 @@ namespace kx {
 namespace {
 
 void drawRectangle(const Mat& img, Point2l a, Point2l b, const Scalar& color, int thickness, int lineType, int shift) {
-    KX_RequireIn("rectangle", thickness <= MAX_THICKNESS, Error::AssertionFailed, "thickness <= MAX_THICKNESS");
-    KX_RequireIn("rectangle", 0 <= shift && shift <= XY_SHIFT, Error::AssertionFailed,
-                 "0 <= shift && shift <= XY_SHIFT");
+    KX_AssertIn("rectangle", thickness <= MAX_THICKNESS);
+    KX_AssertIn("rectangle", 0 <= shift && shift <= XY_SHIFT);
     const Canvas canvas(img, color);
     lineType = fittingLineType(lineType, img);
     const Point2l corners[] = {a, {b.x, a.y}, b, {a.x, b.y}};

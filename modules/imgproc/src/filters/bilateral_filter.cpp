@@ -338,11 +338,11 @@ void bilateralFilter(InputArray _src, OutputArray _dst, int diameter, double sig
     const bool isInPlace = before.data == src.data && before.size == src.size && before.type() == src.type();
     const bool fits = (cn == 1 || cn == 3) && !isInPlace && !src.empty();
     if (depth == KX_8U)
-        KX_RequireIn("bilateralFilter_8u", fits, Error::AssertionFailed,
-                     "(src.type() == KX_8UC1 || src.type() == KX_8UC3) && src.data != dst.data");
+        KX_CheckIn("bilateralFilter_8u", fits,
+                   "(src.type() == KX_8UC1 || src.type() == KX_8UC3) && src.data != dst.data");
     else
-        KX_RequireIn("bilateralFilter_32f", fits, Error::AssertionFailed,
-                     "(src.type() == KX_32FC1 || src.type() == KX_32FC3) && src.data != dst.data");
+        KX_CheckIn("bilateralFilter_32f", fits,
+                   "(src.type() == KX_32FC1 || src.type() == KX_32FC3) && src.data != dst.data");
 
     if (sigmaColor <= 0) sigmaColor = 1;
     if (sigmaSpace <= 0) sigmaSpace = 1;

@@ -213,7 +213,7 @@ int FilterEngine::proceed(const uchar* src, int srcStep, int count, uchar* dst, 
                 rowPointers[found] = aligned(constantBufferRow);
                 continue;
             }
-            KX_RequireIn("proceed", srcY >= startY, Error::AssertionFailed, "srcY >= startY");
+            KX_AssertIn("proceed", srcY >= startY);
             if (srcY >= startY + bufferedRowCount) break;
             rowPointers[found] = ring + size_t((srcY - initialStartY) % ringRows) * ringRowStep;
         }

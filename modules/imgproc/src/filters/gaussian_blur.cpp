@@ -70,9 +70,8 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     if (!(sigmaY > 0)) sigmaY = sigmaX;
     if (sigmaX > 0 && ksize.width <= 0) ksize.width = sizeFor(sigmaX, depth);
     if (sigmaY > 0 && ksize.height <= 0) ksize.height = sizeFor(sigmaY, depth);
-    KX_RequireIn(
-        "createGaussianKernels", ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1,
-        Error::AssertionFailed, "ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1");
+    KX_AssertIn("createGaussianKernels",
+                ksize.width > 0 && ksize.width % 2 == 1 && ksize.height > 0 && ksize.height % 2 == 1);
     KX_Assert(std::max(ksize.width, ksize.height) <= 1 << 20);  // rows with their borders must fit into memory
     sigmaX = std::max(sigmaX, 0.);
     sigmaY = std::max(sigmaY, 0.);

@@ -107,8 +107,8 @@ Ptr<BaseRowFilter> getLinearRowFilter(int srcType, int bufType, InputArray _kern
     const Mat kernel = _kernel.getMat();
     const int sdepth = KX_MAT_DEPTH(srcType), ddepth = KX_MAT_DEPTH(bufType), cn = KX_MAT_CN(srcType);
     KX_Assert(cn == KX_MAT_CN(bufType) && ddepth >= std::max(sdepth, KX_32S) && kernel.type() == ddepth);
-    KX_RequireIn("RowFilter", kernel.rows == 1 || kernel.cols == 1, Error::AssertionFailed,
-                 "kernel.type() == DataType<DT>::type && (kernel.rows == 1 || kernel.cols == 1)");
+    KX_CheckIn("RowFilter", kernel.rows == 1 || kernel.cols == 1,
+               "kernel.type() == DataType<DT>::type && (kernel.rows == 1 || kernel.cols == 1)");
     if (sdepth == KX_32F && ddepth == KX_32F && usableSymmetry(kernel, symmetryType) && tapCount(kernel) <= 5)
         return std::make_shared<SmallFloatRowFilter>(kernel, anchor, symmetryType);
 
@@ -131,8 +131,8 @@ Ptr<BaseColumnFilter> getLinearColumnFilter(int bufType, int dstType, InputArray
     const Mat kernel = _kernel.getMat();
     const int sdepth = KX_MAT_DEPTH(bufType), ddepth = KX_MAT_DEPTH(dstType), cn = KX_MAT_CN(dstType);
     KX_Assert(cn == KX_MAT_CN(bufType) && sdepth >= std::max(ddepth, KX_32S) && kernel.type() == sdepth);
-    KX_RequireIn("ColumnFilter", kernel.rows == 1 || kernel.cols == 1, Error::AssertionFailed,
-                 "kernel.type() == DataType<ST>::type && (kernel.rows == 1 || kernel.cols == 1)");
+    KX_CheckIn("ColumnFilter", kernel.rows == 1 || kernel.cols == 1,
+               "kernel.type() == DataType<ST>::type && (kernel.rows == 1 || kernel.cols == 1)");
     KX_Assert(0 <= bits && bits < 32);
     const int symmetry = usableSymmetry(kernel, symmetryType);
 
@@ -178,7 +178,7 @@ Ptr<BaseFilter> getLinearFilter(int srcType, int dstType, InputArray _kernel, Po
     anchor = normalizeAnchor(anchor, kernel.size());
     const int kdepth = sdepth == KX_64F || ddepth == KX_64F ? KX_64F : KX_32F;
     if (kernel.type() != kdepth) kernel.convertTo(kernel, kdepth, kernel.type() == KX_32S ? std::ldexp(1., -bits) : 1.);
-    KX_RequireIn("Filter2D", kernel.type() == kdepth, Error::AssertionFailed, "_kernel.type() == DataType<KT>::type");
+    KX_CheckIn("Filter2D", kernel.type() == kdepth, "_kernel.type() == DataType<KT>::type");
 
     using Make = Ptr<BaseFilter> (*)(const Mat&, Point, double);
     static constexpr auto makers =

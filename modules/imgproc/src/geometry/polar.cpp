@@ -60,7 +60,7 @@ void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double e
     const Size polar = src.size();
     if (toImage) {
         copyMakeBorder(_src, src, 1, 1, 0, 0, BORDER_WRAP | BORDER_ISOLATED);  // the last angle leads to the first one
-        KX_RequireIn("warpPolar", !polar.empty(), Error::AssertionFailed, "!ssize.empty()");
+        KX_CheckIn("warpPolar", !polar.empty(), "!ssize.empty()");
     }
     if (!dsize.empty())
         requireSampling(src, dsize, interpolation, borderType);  // before maps are made that are in vain
@@ -70,7 +70,7 @@ void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double e
         mapToPolar(mapx, mapy, polar, center, extent, isLog);
         add(mapy, Scalar(1), mapy);
     } else {
-        KX_RequireIn("warpPolar", !dsize.empty(), Error::AssertionFailed, "!dsize.empty()");
+        KX_AssertIn("warpPolar", !dsize.empty());
         mapToImage(mapx, mapy, center, extent, isLog);
     }
     remap(src, dst, mapx, mapy, interpolation, borderType);

@@ -418,16 +418,16 @@ bool isGiven(const Size& size) { return size.width > 0 && size.height > 0; }
 }  // namespace
 
 void pyrDown(InputArray _src, OutputArray _dst, const Size& dstsize, int borderType) {
-    KX_Check(borderType != BORDER_CONSTANT, "borderType != BORDER_CONSTANT");
+    KX_Assert(borderType != BORDER_CONSTANT);
     Mat src = _src.getMat();
     const auto kernel = pyrDownTab[src.depth()];
     KX_Require(kernel, Error::UnsupportedFormat, "");
-    KX_RequireIn("pyrDown_", !src.empty(), Error::AssertionFailed, "!_src.empty()");
+    KX_CheckIn("pyrDown_", !src.empty(), "!_src.empty()");
     const Size size = isGiven(dstsize) ? dstsize : Size((src.cols + 1) / 2, (src.rows + 1) / 2);
     const auto fits = [](int64 to, int from) { return from > 0 && std::abs(to * 2 - from) <= 2; };
-    KX_RequireIn("pyrDown_", fits(size.width, src.cols) && fits(size.height, src.rows), Error::AssertionFailed,
-                 "ssize.width > 0 && ssize.height > 0 && std::abs(dsize.width*2 - ssize.width) <= 2 && "
-                 "std::abs(dsize.height*2 - ssize.height) <= 2");
+    KX_CheckIn("pyrDown_", fits(size.width, src.cols) && fits(size.height, src.rows),
+               "ssize.width > 0 && ssize.height > 0 && std::abs(dsize.width*2 - ssize.width) <= 2 && "
+               "std::abs(dsize.height*2 - ssize.height) <= 2");
     requireShortRows(src.cols, src, "pyrDown");
     const Columns columns(src.cols, size.width, borderType);
     Mat dst = createOutput(_dst, size.height, size.width, src.type(), {&src});
@@ -435,24 +435,23 @@ void pyrDown(InputArray _src, OutputArray _dst, const Size& dstsize, int borderT
 }
 
 void pyrUp(InputArray _src, OutputArray _dst, const Size& dstsize, int borderType) {
-    KX_Check(borderType == BORDER_DEFAULT, "borderType == BORDER_DEFAULT");
+    KX_Assert(borderType == BORDER_DEFAULT);
     Mat src = _src.getMat();
     const auto kernel = pyrUpTab[src.depth()];
     KX_Require(kernel, Error::UnsupportedFormat, "");
     const Size size = isGiven(dstsize) ? dstsize : Size(src.cols * 2, src.rows * 2);
     const auto fits = [](int64 to, int from) { return std::abs(to - from * int64(2)) == to % 2; };
-    KX_RequireIn("pyrUp_", src.dims <= 2 && fits(size.width, src.cols) && fits(size.height, src.rows),
-                 Error::AssertionFailed,
-                 "std::abs(dsize.width - ssize.width*2) == dsize.width % 2 && "
-                 "std::abs(dsize.height - ssize.height*2) == dsize.height % 2");
-    KX_RequireIn("pyrUp_", !src.empty() || !isGiven(size), Error::AssertionFailed, "!_src.empty()");
+    KX_CheckIn("pyrUp_", src.dims <= 2 && fits(size.width, src.cols) && fits(size.height, src.rows),
+               "std::abs(dsize.width - ssize.width*2) == dsize.width % 2 && "
+               "std::abs(dsize.height - ssize.height*2) == dsize.height % 2");
+    KX_CheckIn("pyrUp_", !src.empty() || !isGiven(size), "!_src.empty()");
     requireShortRows(size.width, src, "pyrUp");
     Mat dst = createOutput(_dst, size.height, size.width, src.type(), {&src});
     if (!src.empty()) kernel(src, dst);
 }
 
 void buildPyramid(InputArray _src, OutputArrayOfArrays _dst, int maxlevel, int borderType) {
-    KX_Check(borderType != BORDER_CONSTANT, "borderType != BORDER_CONSTANT");
+    KX_Assert(borderType != BORDER_CONSTANT);
     KX_Assert(maxlevel >= 0);
     KX_Assert(maxlevel < INT_MAX);
     const auto build = [&](const auto& src, auto level) {

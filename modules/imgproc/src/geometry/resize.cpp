@@ -41,14 +41,14 @@ namespace {
 
 Size scaled(Size size, double factorX, double factorY) {
     const Size to(kxRound(size.width * factorX), kxRound(size.height * factorY));
-    KX_RequireIn("resize", to.width > 0 && to.height > 0, Error::AssertionFailed, "!dsize.empty()");
+    KX_CheckIn("resize", to.width > 0 && to.height > 0, "!dsize.empty()");
     KX_RequireIn("resize", to.width < INT_MAX && to.height < INT_MAX, Error::OutOfRange, "The result is too large");
     return to;
 }
 
 ResizeFunc choose(Resizing& r, int interpolation) {
     const auto byDepth = [&](const ResizeTable& table, bool possible = true, const char* text = "func != 0") {
-        KX_RequireIn("resize", table[r.depth] && possible, Error::AssertionFailed, text);
+        KX_CheckIn("resize", table[r.depth] && possible, text);
         return table[r.depth];
     };
     if (interpolation == INTER_NEAREST) return resizeNearest;

@@ -177,23 +177,21 @@ SampleFunc interpolator(int interpolation, int depth) {
 }  // namespace
 
 void requireSampling(const Mat& src, Size dst, int interpolation, int borderType) {
-    const auto require = [](bool condition, const char* text) {
-        KX_RequireIn("remap", condition, Error::AssertionFailed, text);
-    };
-    require(src.dims <= 2, "src.dims <= 2");
-    require(dst.width < SHRT_MAX && dst.height < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX,
-            "dst.cols < SHRT_MAX && dst.rows < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX");
-    KX_RequireIn("remap", interpolation >= INTER_NEAREST && interpolation <= INTER_LANCZOS4, Error::BadArgument,
+    constexpr const char* self = "remap";
+    KX_AssertIn(self, src.dims <= 2);
+    KX_CheckIn(self, dst.width < SHRT_MAX && dst.height < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX,
+               "dst.cols < SHRT_MAX && dst.rows < SHRT_MAX && src.cols < SHRT_MAX && src.rows < SHRT_MAX");
+    KX_RequireIn(self, interpolation >= INTER_NEAREST && interpolation <= INTER_LANCZOS4, Error::BadArgument,
                  "Unknown interpolation method");
     const bool isWide = interpolation == INTER_CUBIC || interpolation == INTER_LANCZOS4;
     if (interpolation == INTER_NEAREST) {
-        require(src.depth() != KX_16F, "nnfunc != 0");
+        KX_CheckIn(self, src.depth() != KX_16F, "nnfunc != 0");
     } else {
-        require(!isWide || src.channels() <= 4, "_src.channels() <= 4");
-        require(interpolator(interpolation, src.depth()), "ifunc != 0");
+        KX_CheckIn(self, !isWide || src.channels() <= 4, "_src.channels() <= 4");
+        KX_CheckIn(self, interpolator(interpolation, src.depth()), "ifunc != 0");
     }
     const bool needsPixels = borderType != BORDER_CONSTANT && borderType != BORDER_TRANSPARENT;
-    require(!src.empty() || !(needsPixels || (interpolation != INTER_NEAREST && !isWide)), "!ssize.empty()");
+    KX_CheckIn(self, !src.empty() || !(needsPixels || (interpolation != INTER_NEAREST && !isWide)), "!ssize.empty()");
 }
 
 Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scalar& borderValue)

@@ -26,8 +26,7 @@ void apply(Operation operation, const char* function, const KxArr* srcarr, KxArr
            int iterations) {
     const Mat src = operand(srcarr);
     ResultMat dst(dstarr, 0, function);
-    KX_RequireIn(function, src.size() == dst.size() && src.type() == dst.type(), Error::AssertionFailed,
-                 "src.size() == dst.size() && src.type() == dst.type()");
+    KX_AssertIn(function, src.size() == dst.size() && src.type() == dst.type());
     const Kernel kernel(element);
     operation(src, dst, kernel.mat, kernel.anchor, iterations, BORDER_REPLICATE, morphDefaultBorder());
 }

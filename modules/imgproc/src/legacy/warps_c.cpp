@@ -12,8 +12,8 @@ int borderOf(int flags) { return flags & WARP_FILL_OUTSIDE ? BORDER_CONSTANT : B
 // Writes a matrix into the caller's, whatever its depth.
 KxMat* returnMatrix(const Mat& M, KxMat* mapMatrix, const char* function = __builtin_FUNCTION()) {
     const ResultMat M0(mapMatrix);
-    KX_RequireIn(function, M.size() == M0.size(), Error::AssertionFailed, "M.size() == M0.size()");
-    KX_RequireIn(function, M0.channels() == 1, Error::AssertionFailed, "M0.channels() == 1");
+    KX_AssertIn(function, M.size() == M0.size());
+    KX_AssertIn(function, M0.channels() == 1);
     M.convertTo(M0, M0.type());
     return mapMatrix;
 }

@@ -33,7 +33,7 @@ void project(const BinFinder& finder, int dims, Mat& dst, float scale, F value) 
 
 void projectDense(const Mat* images, int nimages, const int* channels, Mat hist, int dims, OutputArray _dst,
                   const float* const* ranges, double scale_, bool uniform) {
-    KX_RequireIn("calcBackProject", hist.depth() == KX_32F, Error::AssertionFailed, "hist.depth() == KX_32F");
+    KX_AssertIn("calcBackProject", hist.depth() == KX_32F);
     const bool endsAtRange = dims > 3 && nimages > 0 && images[0].depth() != KX_8U;
     BinFinder finder(images, nimages, channels, {dims, hist.size.p, ranges, uniform, endsAtRange}, "calcBackProject");
     Mat dst = createProjection(_dst, finder, &hist);

@@ -193,9 +193,8 @@ void sumBlocks(Gradients& gradients, F f) {
 // Writes f(xx, xy, yy, result) for every pixel, whose result has so many values.
 template <int values, class F>
 void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, int borderType, F f) {
-    KX_RequireIn("cornerEigenValsVecs", src.type() == KX_8UC1 || src.type() == KX_32FC1, Error::AssertionFailed,
-                 "src.type() == KX_8UC1 || src.type() == KX_32FC1");
-    KX_RequireIn("cornerEigenValsVecs", src.dims <= 2, Error::AssertionFailed, "src.dims <= 2");
+    KX_AssertIn("cornerEigenValsVecs", src.type() == KX_8UC1 || src.type() == KX_32FC1);
+    KX_AssertIn("cornerEigenValsVecs", src.dims <= 2);
     if (src.empty()) return void(createOutput(_dst, src, KX_32FC(values), {}));
 
     // A result that fits serves in place, if it lies apart from the source and what is around it. Of several values,

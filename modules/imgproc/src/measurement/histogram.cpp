@@ -13,10 +13,7 @@ namespace kx {
 
 namespace {
 
-void requireMaskType(const Mat& mask) {
-    KX_RequireIn("calcHist", mask.empty() || mask.type() == KX_8UC1, Error::AssertionFailed,
-                 "mask.empty() || mask.type() == KX_8UC1");
-}
+void requireMaskType(const Mat& mask) { KX_AssertIn("calcHist", mask.empty() || mask.type() == KX_8UC1); }
 
 // Calls f(bins, k) for the pixels that the mask lets in and that fall into a bin in every dimension.
 template <class F>

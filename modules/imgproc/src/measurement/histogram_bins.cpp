@@ -12,24 +12,22 @@ namespace kx {
 
 BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const BinLayout& layout, const char* function)
     : dims_(layout.dims) {
-    const auto require = [](bool holds, const char* text) {
-        KX_RequireIn("histPrepareImages", holds, Error::AssertionFailed, text);
-    };
-    require(channels || nimages == dims_, "channels != 0 || nimages == dims");
-    require(images && nimages > 0, "images && nimages > 0");
+    constexpr const char* self = "histPrepareImages";
+    KX_CheckIn(self, channels || nimages == dims_, "channels != 0 || nimages == dims");
+    KX_AssertIn(self, images && nimages > 0);
     images_.assign(images, images + nimages);
     for (int i = 0; i < dims_; i++) {
         int j = i, c = 0;
         if (channels) {
             c = channels[i];
-            require(c >= 0, "c >= 0");
+            KX_AssertIn(self, c >= 0);
             for (j = 0; j < nimages && c >= images[j].channels(); j++) c -= images[j].channels();
-            require(j < nimages, "j < nimages");
+            KX_AssertIn(self, j < nimages);
         } else {
-            require(images[j].channels() == 1, "images[j].channels() == 1");
+            KX_AssertIn(self, images[j].channels() == 1);
         }
-        require(images[j].dims <= 2 && images[j].size() == images[0].size() && images[j].depth() == depth(),
-                "images[j].size() == imsize && images[j].depth() == depth");
+        KX_CheckIn(self, images[j].dims <= 2 && images[j].size() == images[0].size() && images[j].depth() == depth(),
+                   "images[j].size() == imsize && images[j].depth() == depth");
         constexpr float infinity = std::numeric_limits<float>::infinity();
         dimensions_.push_back({j, c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
     }
@@ -39,20 +37,20 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         Dimension& d = dimensions_[i];
         const float* const range = layout.ranges ? layout.ranges[i] : nullptr;
         if (!layout.ranges) {
-            require(depth() == KX_8U, "depth == KX_8U");
+            KX_CheckIn(self, depth() == KX_8U, "depth == KX_8U");
             KX_RequireIn("calcHistLookupTables_8u", layout.uniform, Error::BadArgument,
                          "Either ranges, either uniform ranges should be provided");
             d.scale = d.size / 256.;
         } else if (layout.uniform) {
-            require(range && range[0] < range[1], "ranges[i] && ranges[i][0] < ranges[i][1]");
+            KX_CheckIn(self, range && range[0] < range[1], "ranges[i] && ranges[i][0] < ranges[i][1]");
             d.scale = d.size / (double(range[1]) - range[0]);
             d.shift = -(d.scale * range[0]);
             d.lower = range[0];
             d.upper = range[1];
             d.endsAtRange = layout.endsAtRange;
         } else {
-            require(range, "ranges[i]");
-            for (int k = 0; k < d.size; k++) require(range[k] < range[k + 1], "ranges[i][k] < ranges[i][k+1]");
+            KX_CheckIn(self, range, "ranges[i]");
+            for (int k = 0; k < d.size; k++) KX_CheckIn(self, range[k] < range[k + 1], "ranges[i][k] < ranges[i][k+1]");
             d.edges = range;
         }
     }
@@ -65,8 +63,8 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
 }
 
 void BinFinder::requireMask(const Mat& mask) const {
-    KX_RequireIn("histPrepareImages", mask.empty() || (mask.dims <= 2 && mask.size() == size()), Error::AssertionFailed,
-                 "mask.size() == imsize && mask.channels() == 1");
+    KX_CheckIn("histPrepareImages", mask.empty() || (mask.dims <= 2 && mask.size() == size()),
+               "mask.size() == imsize && mask.channels() == 1");
 }
 
 Mat BinFinder::bytes() const {

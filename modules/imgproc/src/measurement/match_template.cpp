@@ -127,15 +127,14 @@ Mat createResult(OutputArray result, const Mat& image, const Mat& templ, Inputs 
 }
 
 void requireTemplate(const Mat& image, const Mat& templ, int method, const char* function) {
-    KX_RequireIn(function, TM_SQDIFF <= method && method <= TM_CCOEFF_NORMED, Error::AssertionFailed,
-                 "KX_TM_SQDIFF <= method && method <= KX_TM_CCOEFF_NORMED");
+    KX_CheckIn(function, TM_SQDIFF <= method && method <= TM_CCOEFF_NORMED,
+               "KX_TM_SQDIFF <= method && method <= KX_TM_CCOEFF_NORMED");
     const int depth = image.depth();
-    KX_RequireIn(
+    KX_CheckIn(
         function,
         (depth == KX_8U || depth == KX_32F) && image.type() == templ.type() && image.dims <= 2 && templ.dims <= 2,
-        Error::AssertionFailed, "(depth == KX_8U || depth == KX_32F) && type == _templ.type() && _img.dims() <= 2");
-    KX_RequireIn(function, !image.empty() && !templ.empty(), Error::AssertionFailed,
-                 "!image.empty() && !templ.empty()");
+        "(depth == KX_8U || depth == KX_32F) && type == _templ.type() && _img.dims() <= 2");
+    KX_AssertIn(function, !image.empty() && !templ.empty());
 }
 
 // 8U becomes fractions of 255.

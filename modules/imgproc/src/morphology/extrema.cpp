@@ -237,8 +237,7 @@ constexpr auto ranges = byDepth(
 }  // namespace
 
 const Extrema& extremaOf(int op, int type, const char* function) {
-    KX_RequireIn(function, op == MORPH_ERODE || op == MORPH_DILATE, Error::AssertionFailed,
-                 "op == MORPH_ERODE || op == MORPH_DILATE");
+    KX_AssertIn(function, op == MORPH_ERODE || op == MORPH_DILATE);
     const Extrema* const found = (op == MORPH_ERODE ? byType<MinOp> : byType<MaxOp>)[KX_MAT_DEPTH(type)];
     KX_RequireIn(function, found, Error::NotImplemented, format("Unsupported data type (=%d)", type));
     return *found;

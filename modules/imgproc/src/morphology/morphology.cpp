@@ -82,12 +82,12 @@ public:
         const bool isRectangle = kernel.empty() || countNonZero(kernel) == static_cast<int>(kernel.total());
         extrema_ = &extremaOf(op, type, isRectangle ? "getMorphologyRowFilter" : "getMorphologyFilter");
         if (!isRectangle) {
-            KX_RequireIn("MorphFilter", kernel.type() == KX_8U, Error::AssertionFailed, "_kernel.type() == KX_8U");
+            KX_CheckIn("MorphFilter", kernel.type() == KX_8U, "_kernel.type() == KX_8U");
             runs_ = findRuns(kernel);
-            KX_RequireIn("MorphFilter", !runs_.empty(), Error::AssertionFailed, "countNonZero(_kernel) > 0");
+            KX_CheckIn("MorphFilter", !runs_.empty(), "countNonZero(_kernel) > 0");
         }
         const int beyond = borderType & ~BORDER_ISOLATED;
-        KX_RequireIn("init", beyond != BORDER_WRAP, Error::AssertionFailed, "columnBorderType != BORDER_WRAP");
+        KX_CheckIn("init", beyond != BORDER_WRAP, "columnBorderType != BORDER_WRAP");
         borderInterpolate(-1, 1, beyond);  // refuses unknown ones
         (isRectangle ? growth_ : passes_) = std::max(iterations, 1);
         borderValue_ = surroundingValue(op, type, value, isRectangle || kernel.at<uchar>(anchor_));
@@ -234,7 +234,7 @@ private:
 // The source where a kernel of 1 (set), -1 (clear) and 0 (either) fits.
 void hitOrMiss(const Mat& src, OutputArray dst, const Mat& kernel, Point anchor, int iterations, int borderType,
                const Scalar& borderValue) {
-    KX_RequireIn("morphologyEx", src.type() == KX_8UC1, Error::AssertionFailed, "src.type() == KX_8UC1");
+    KX_AssertIn("morphologyEx", src.type() == KX_8UC1);
     if (countNonZero(kernel) == 0) return src.copyTo(dst);
     const auto eroded = [&](const Mat& image, int value) {
         Mat selected, result;
@@ -337,7 +337,7 @@ void morph(int op, int srcType, int dstType, uchar* src, size_t srcStep, uchar* 
     const Morphology pass(op, srcType, Mat(kernelHeight, kernelWidth, kernelType, kernel, kernelStep),
                           Point(anchorX, anchorY), 1, borderType,
                           Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
-    KX_RequireIn("apply", srcType == dstType, Error::AssertionFailed, "src.type() == srcType && dst.type() == dstType");
+    KX_CheckIn("apply", srcType == dstType, "src.type() == srcType && dst.type() == dstType");
     const auto view = [&](uchar* data, size_t step, Size whole, Point offset) {
         data -= offset.y * step + offset.x * KX_ELEM_SIZE(srcType);
         return Mat(whole, srcType, data, step)(Rect(offset, Size(width, height)));

@@ -224,14 +224,11 @@ int numberRegions(const char* function, InputArray _image, OutputArray _labels, 
     Mat image = _image.getMat();
     KX_RequireIn(function, labelsType == KX_16U || labelsType == KX_32S, Error::UnsupportedFormat,
                  "the type of labels must be 16u or 32s");
-    KX_RequireIn(inner, image.channels() == 1, Error::AssertionFailed, "L.channels() == 1 && I.channels() == 1");
-    KX_RequireIn(inner, connectivity == 8 || connectivity == 4, Error::AssertionFailed,
-                 "connectivity == 8 || connectivity == 4");
-    KX_RequireIn(inner, ccltype == CCL_GRANA || ccltype == CCL_WU || ccltype == CCL_DEFAULT, Error::AssertionFailed,
-                 "ccltype == CCL_GRANA || ccltype == CCL_WU || ccltype == CCL_DEFAULT");
-    KX_RequireIn(inner, image.depth() == KX_8U || image.depth() == KX_8S, Error::AssertionFailed,
-                 "iDepth == KX_8U || iDepth == KX_8S");
-    KX_RequireIn(inner, image.dims <= 2, Error::AssertionFailed, "I.dims <= 2");
+    KX_CheckIn(inner, image.channels() == 1, "L.channels() == 1 && I.channels() == 1");
+    KX_AssertIn(inner, connectivity == 8 || connectivity == 4);
+    KX_AssertIn(inner, ccltype == CCL_GRANA || ccltype == CCL_WU || ccltype == CCL_DEFAULT);
+    KX_CheckIn(inner, image.depth() == KX_8U || image.depth() == KX_8S, "iDepth == KX_8U || iDepth == KX_8S");
+    KX_CheckIn(inner, image.dims <= 2, "I.dims <= 2");
 
     const Regions regions(image, connectivity, connectivity == 8 && ccltype != CCL_WU ? 2 : 1);
     KX_RequireIn(function, labelsType == KX_32S || regions.count <= 65536, Error::UnsupportedFormat,

@@ -213,7 +213,7 @@ void distanceTransform(InputArray _src, OutputArray _dst, int distType, int mask
         return;
     }
     Mat src = _src.getMat();
-    KX_RequireIn("distanceTransform_L1_8U", src.type() == KX_8UC1, Error::AssertionFailed, "src.type() == KX_8UC1");
+    KX_AssertIn("distanceTransform_L1_8U", src.type() == KX_8UC1);
     KX_Assert(src.dims <= 2);
     const Mat dst = createOutput(_dst, src, KX_8UC1, {&src});
     if (!src.empty()) sweep<uchar, uchar, 1>(src, dst, {1, 0, 0});

@@ -341,7 +341,7 @@ void NonLocalMeans::denoise(const char* function, const std::vector<Mat>& frames
     const int patch = templateSide / 2, search = searchSide / 2, channels = src.channels();
     KX_RequireIn(function, patch >= 0 && search >= 0, Error::BadArgument, "Window sizes should not be negative!");
     const int64_t side = 2 * int64_t(patch) + 1, window = 2 * int64_t(search) + 1;
-    KX_RequireIn(function, side <= 46340, Error::AssertionFailed, "template_window_size_ <= 46340");
+    KX_CheckIn(function, side <= 46340, "template_window_size_ <= 46340");
     const bool bytes = src.depth() == KX_8U, squared = normType == NORM_L2;
     const int64_t top = bytes ? 255 : 65535, largestDistance = (squared ? top * top : top) * channels;
     KX_RequireIn(function, side * side * largestDistance <= std::numeric_limits<int>::max(), Error::BadArgument,

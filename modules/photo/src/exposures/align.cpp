@@ -111,7 +111,7 @@ public:
         const Mat img0 = _img0.getMat(), img1 = _img1.getMat();
         KX_Assert(img0.channels() == 1 && img0.type() == img1.type());
         KX_Assert(img0.size() == img1.size());
-        KX_Check(img0.depth() == KX_8U, "img0.depth() == KX_8U");
+        KX_Assert(img0.depth() == KX_8U);
 
         const double longer = std::max({img0.rows, img0.cols, 1});
         int top = std::min(std::max(maxBits_, 0) - 1, static_cast<int>(math::log(longer) / math::log(2.)) - 1);
@@ -173,7 +173,7 @@ public:
 
     void computeBitmaps(InputArray _img, OutputArray tb, OutputArray eb) override {
         const Mat img = _img.getMat();
-        KX_Check(img.type() == KX_8UC1, "img.type() == KX_8UC1");
+        KX_Assert(img.type() == KX_8UC1);
         const int median = medianOf(img);
         uchar above[256], counts[256];
         for (int z = 0; z < 256; z++) {

@@ -35,7 +35,7 @@ public:
         KX_Check(_times.type() == KX_32FC1, "times.type() == KX_32FC1");
         const std::vector<Mat>& images = exposures.images;
         const int channels = exposures.channels();
-        KX_Check(!images[0].empty(), "!images[0].empty()");
+        KX_Assert(!images[0].empty());
         const std::vector<Point> places = samplePlaces(images[0].size());
 
         std::vector<Mat> responses(channels);
@@ -117,11 +117,9 @@ private:
             return places;
         }
         const int x_points = static_cast<int>(std::sqrt(double(size.width) * samples_ / size.height));
-        KX_RequireIn("process", 0 < x_points && x_points <= size.width, Error::AssertionFailed,
-                     "0 < x_points && x_points <= cols");
+        KX_CheckIn("process", 0 < x_points && x_points <= size.width, "0 < x_points && x_points <= cols");
         const int y_points = samples_ / x_points;
-        KX_RequireIn("process", 0 < y_points && y_points <= size.height, Error::AssertionFailed,
-                     "0 < y_points && y_points <= rows");
+        KX_CheckIn("process", 0 < y_points && y_points <= size.height, "0 < y_points && y_points <= rows");
         const Size step(size.width / x_points, size.height / y_points);
         for (int i = 0; i < x_points; i++)
             for (int j = 0; j < y_points; j++)

@@ -12,10 +12,10 @@ namespace kx {
 Exposures::Exposures(InputArrayOfArrays src, InputArray _times) {
     src.getMatVector(images);
     Mat given = _times.getMat(), asFloats;
-    KX_RequireIn("process", images.size() == given.total(), Error::AssertionFailed, "images.size() == times.total()");
+    KX_CheckIn("process", images.size() == given.total(), "images.size() == times.total()");
     checkImageDimensions(images);
-    KX_RequireIn("process", images[0].depth() == KX_8U, Error::AssertionFailed, "images[0].depth() == KX_8U");
-    KX_RequireIn("process", given.channels() == 1, Error::AssertionFailed, "times.channels() == 1");
+    KX_AssertIn("process", images[0].depth() == KX_8U);
+    KX_CheckIn("process", given.channels() == 1, "times.channels() == 1");
     given.convertTo(asFloats, KX_32F);
     times.assign(asFloats.begin<float>(), asFloats.end<float>());
 }

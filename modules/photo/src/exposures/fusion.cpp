@@ -248,7 +248,7 @@ public:
         checkImageDimensions(images);
         const int channels = images[0].channels();
         KX_Assert(channels == 1 || channels == 3);
-        KX_Check(!images[0].empty(), "!images[0].empty()");
+        KX_Assert(!images[0].empty());
 
         std::vector<Planes> planes;
         for (const Mat& image : images) planes.push_back(planesOf(image));

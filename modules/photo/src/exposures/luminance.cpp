@@ -12,9 +12,8 @@ namespace kx {
 
 Mat radianceFrom(InputArray _src) {
     Mat src = _src.getMat();
-    KX_RequireIn("process", !src.empty(), Error::AssertionFailed, "!src.empty()");
-    KX_RequireIn("process", src.dims <= 2 && src.channels() == 3, Error::AssertionFailed,
-                 "src.dims <= 2 && src.channels() == 3");
+    KX_AssertIn("process", !src.empty());
+    KX_AssertIn("process", src.dims <= 2 && src.channels() == 3);
     if (src.depth() != KX_32F) src.convertTo(src, KX_32F);
     return src;
 }

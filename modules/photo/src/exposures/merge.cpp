@@ -117,9 +117,9 @@ public:
         KX_Check(response.rows == levels && response.cols == 1 && response.channels() == cn,
                  "response.rows == LDR_SIZE && response.cols == 1 && response.channels() == channels");
         // The weights are a table for three channels.
-        KX_RequireIn("LUT", cn == 3, Error::AssertionFailed,
-                     "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
-                     "(depth == KX_8U || depth == KX_8S)");
+        KX_CheckIn("LUT", cn == 3,
+                   "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
+                   "(depth == KX_8U || depth == KX_8S)");
         response.convertTo(response, KX_32F);
 
         // The sums are of t * w * response and of t^2 * w.

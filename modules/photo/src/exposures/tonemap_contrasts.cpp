@@ -113,12 +113,12 @@ private:
         for (int round = 0; round < 100; round++) {
             contrasts.find(direction, product);
             const double dprod = direction.dot(product);
-            KX_RequireIn("process", std::abs(dprod) > 0, Error::AssertionFailed, "fabs(dprod) > 0");
+            KX_CheckIn("process", std::abs(dprod) > 0, "fabs(dprod) > 0");
             const float step = error / static_cast<float>(dprod);
             scaleAdd(product, -step, residual, residual);
             scaleAdd(direction, step, image, image);
             const auto rest = static_cast<float>(residual.dot(residual));
-            KX_RequireIn("process", std::abs(error) > 0, Error::AssertionFailed, "fabs(rr) > 0");
+            KX_CheckIn("process", std::abs(error) > 0, "fabs(rr) > 0");
             scaleAdd(direction, rest / error, residual, direction);
             if (rest < target) return;
             error = rest;

@@ -91,8 +91,8 @@ void Cloning::initVariables(const Mat& destination, const Mat& mask) {
 
 void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const Mat& _mask) {
     KX_Assert(destination.dims <= 2 && patch.dims <= 2);
-    KX_Check(destination.type() == KX_8UC3, "destination.type() == KX_8UC3");
-    KX_Check(patch.type() == KX_8UC3 || patch.type() == KX_8UC1, "patch.type() == KX_8UC3 || patch.type() == KX_8UC1");
+    KX_Assert(destination.type() == KX_8UC3);
+    KX_Assert(patch.type() == KX_8UC3 || patch.type() == KX_8UC1);
     KX_Check(_mask.type() == KX_8UC1, "mask.type() == KX_8UC1");
     KX_Check(patch.size() == destination.size() && _mask.size() == destination.size(),
              "patch.size() == destination.size() && mask.size() == destination.size()");

@@ -73,7 +73,7 @@ void Domain_Filter::getGradienty(const Mat& img, Mat& gy) { subtractNeighbours(i
 void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r) {
     const int rows = img.rows, cols = img.cols, channels = img.channels();
     requireSmoothable(img, flags == FILTER_NORMALIZED, sigma_s, sigma_r);
-    KX_Check(img.depth() == KX_32F, "img.depth() == KX_32F");
+    KX_Assert(img.depth() == KX_32F);
     const float ratio = sigma_s / sigma_r;
     deriv_horizontal.create(rows, cols, KX_32F);
     deriv_vertical.create(rows, cols, KX_32F);
@@ -99,7 +99,7 @@ void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r
 }
 
 void Domain_Filter::compute_Rfilter(Mat& img, Mat& deriv, float sigma_h) {
-    KX_Check(img.depth() == KX_32F, "img.depth() == KX_32F");
+    KX_Assert(img.depth() == KX_32F);
     requireValues(img, deriv);
     const Mat weights = deriv * (-std::sqrt(2.) / sigma_h);
     exp(weights, weights);
@@ -132,7 +132,7 @@ void Domain_Filter::compute_boxfilter(Mat& img, Mat& coordinate, Mat& counts, fl
 }
 
 void Domain_Filter::compute_NCfilter(Mat& img, Mat& coordinate, Mat& counts, float radius) {
-    KX_Check(img.type() == KX_32FC3, "img.type() == KX_32FC3");
+    KX_Assert(img.type() == KX_32FC3);
     compute_boxfilter(img, coordinate, counts, radius);
     std::vector<Vec3f> sums(img.cols + 1);  // of all pixels before each
     for (int y = 0; y < img.rows; y++) {
@@ -177,7 +177,7 @@ void Domain_Filter::pencil_sketch(const Mat& img, Mat& sketch, Mat& color_res, f
 }
 
 void Domain_Filter::find_magnitude(Mat& img, Mat& mag) {
-    KX_Check(img.type() == KX_32FC3, "img.type() == KX_32FC3");
+    KX_Assert(img.type() == KX_32FC3);
     Mat gx, gy;
     Sobel(img, gx, KX_32F, 1, 0);
     Sobel(img, gy, KX_32F, 0, 1);

@@ -128,13 +128,13 @@ float extentOf(int pass, float sigma) {
 }
 
 void requireSmoothable(const Mat& image, bool onlyColor, float sigma_s, float sigma_r) {
-    KX_RequireIn("init", !image.empty(), Error::AssertionFailed, "s >= 0");  // of rows that are a pixel shorter
-    KX_RequireIn("init", image.dims <= 2, Error::AssertionFailed, "img.dims <= 2");
+    KX_CheckIn("init", !image.empty(), "s >= 0");  // of rows that are a pixel shorter
+    KX_CheckIn("init", image.dims <= 2, "img.dims <= 2");
     const int channels = image.channels();
-    KX_RequireIn("init", channels == 3 || (channels < 3 && !onlyColor), Error::AssertionFailed,
-                 onlyColor ? "img.channels() == 3" : "img.channels() <= 3");
-    KX_RequireIn("init", sigma_s > 0 && sigma_r > 0 && std::isfinite(sigma_s / sigma_r), Error::AssertionFailed,
-                 "sigma_s > 0 && sigma_r > 0 && isfinite(sigma_s / sigma_r)");
+    KX_CheckIn("init", channels == 3 || (channels < 3 && !onlyColor),
+               onlyColor ? "img.channels() == 3" : "img.channels() <= 3");
+    KX_CheckIn("init", sigma_s > 0 && sigma_r > 0 && std::isfinite(sigma_s / sigma_r),
+               "sigma_s > 0 && sigma_r > 0 && isfinite(sigma_s / sigma_r)");
 }
 
 void smoothRecursively(const Mat& src, double scale, float sigma_s, float sigma_r, Mat& dst) {

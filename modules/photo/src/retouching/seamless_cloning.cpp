@@ -36,7 +36,7 @@ void change(InputArray _src, InputArray _mask, OutputArray _dst, F f) {
 void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, OutputArray _blend, int flags) {
     const Mat src = _src.getMat();
     Mat dst = _dst.getMat(), mask = prepareMask(_mask, src.size());
-    KX_Check(mask.size() == src.size(), "mask.size() == src.size()");
+    KX_Assert(mask.size() == src.size());
     // The outermost pixels never take part.
     if (mask.rows > 2 && mask.cols > 2)
         copyMakeBorder(mask(Rect(1, 1, mask.cols - 2, mask.rows - 2)).clone(), mask, 1, 1, 1, 1, BORDER_CONSTANT);
