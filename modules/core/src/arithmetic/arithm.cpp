@@ -1,10 +1,11 @@
-// Element-wise arithmetic on whole arrays: which operand is what, the type to compute in, and the way through memory.
+// Element-wise arithmetic on whole arrays: which operand is what, and the way through memory.
 //
 // Where both operands and the result have the type that the kernel works in, it runs straight from array to array.
 // Everything else (scalars, masks, conversions) goes block by block through buffers.
 #include "kestrix2/core/arithm.hpp"
 
 #include "core/src/arithmetic/arithm_kernels.hpp"
+#include "core/src/arithmetic/precision.hpp"
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/copying/blocks.hpp"
@@ -228,92 +229,8 @@ bool runDirectly(InputArray _src1, InputArray _src2, OutputArray _dst, const Bin
 
 // ---- Arithmetic ----
 
-// The narrowest depth that holds the first n values; a fraction makes it a floating-point one.
-int depthOfValues(const double* v, int n, int arrayDepth) {
-    int lo = INT_MAX, hi = INT_MIN;
-    for (int i = 0; i < n; i++) {
-        const int whole = kxRound(v[i]);
-        if (whole != v[i]) return arrayDepth < KX_32S || arrayDepth == KX_32F ? KX_32F : KX_64F;
-        lo = std::min(lo, whole);
-        hi = std::max(hi, whole);
-    }
-    const auto within = [=](int min, int max) { return min <= lo && hi <= max; };
-    if (within(0, UCHAR_MAX)) return KX_8U;
-    if (within(SCHAR_MIN, SCHAR_MAX)) return KX_8S;
-    if (within(0, USHRT_MAX)) return KX_16U;
-    return within(SHRT_MIN, SHRT_MAX) ? KX_16S : KX_32S;
-}
-
-// The depth to compute in, from those of the operands and of the result.
-int workDepth(int d1, int d2, int dd, bool muldiv) {
-    if (d1 == d2 && d2 == dd) return dd;
-    if (muldiv) return std::max({d1, d2, dd, KX_32F});
-    return dd <= KX_32S && std::min(d1, d2) <= KX_32S ? KX_32S : std::max({d1, d2, dd});
-}
-
-// The depths that a kernel reads and writes.
-struct Way {
-    int type, result;
-    BinaryFunc kernel;
-    bool whole = false;  // see Operation
-};
-
-// Sums must neither wrap before they become another type nor, where 32-bit integers take part, be rounded by floats.
-// `d1` is the depth of an array, `d2` that of another one or of a scalar.
-Way chooseWay(const KernelTable& table, int d1, int d2, int dd, bool arrays, bool muldiv) {
-    const int work = workDepth(d1, d2, dd, muldiv);
-    const Way usual = {work, work, table[work]}, inDoubles = {KX_64F, KX_64F, table[KX_64F]};
-    const Way toIntegers = {KX_32S, KX_32S, table.toIntegers}, toFloats = {KX_32S, KX_32F, table.toFloats};
-    if (!table.toIntegers || work > KX_32F || (d1 == d2 && d2 == dd)) return usual;
-
-    const auto [lower, higher] = std::minmax(d1, d2);
-    if (muldiv) {
-        if (higher <= KX_32S) return dd == KX_32S ? toIntegers : higher == KX_32S ? toFloats : usual;
-        if (dd == KX_32S || (dd < KX_32S && lower == KX_32S)) return {KX_64F, KX_32S, table.fromDoubles};
-        return lower == KX_32S ? inDoubles : usual;
-    }
-    if (higher <= KX_32S) return higher < KX_32S || dd == KX_32S ? usual : dd < KX_32S ? toIntegers : toFloats;
-    if (work == KX_32F) return arrays && lower == KX_32S ? inDoubles : usual;
-    if ((arrays || d1 > KX_32S) && higher != KX_16F && (lower == KX_32S || dd == KX_32S))
-        return {KX_64F, KX_64F, table[KX_64F], true};
-    return dd < KX_32S ? toIntegers : usual;
-}
-
-// Whether one of the first n values of a scalar is so large that its sum with a value of the array needn't fit an int,
-// or that a float can't hold it.
-bool isTooLarge(const double* v, int n, int arrayDepth, int work) {
-    const double most = work == KX_32F ? (1 << 24) - 1 : arrayDepth == KX_32S ? INT_MAX : INT_MAX - USHRT_MAX;
-    return std::any_of(v, v + n, [=](double x) { return x > most || x < -most - 1; });
-}
-
-template <class T>
-bool isWithin(const Mat& m, T limit) {
-    bool within = true;
-    forRows(
-        [&, cn = m.channels()](const Rows<1>& p) {
-            for (int y = 0; y < p.height && within; y++)
-                within = !exceeds(reinterpret_cast<const T*>(p.data[0] + y * p.step[0]), p.width * cn, limit);
-        },
-        m);
-    return within;
-}
-
-// Whether the values of an array lie between the limits for its kind of number. NaN does.
-bool isWithin(const Mat& m, double ofIntegers, double ofFloats) {
-    switch (m.depth()) {
-        case KX_32S:
-            return ofIntegers >= INT_MAX || isWithin(m, static_cast<int>(ofIntegers));
-        case KX_32F:
-            return ofFloats == INFINITY || isWithin(m, static_cast<float>(ofFloats));
-        case KX_64F:
-            return ofFloats == INFINITY || isWithin(m, ofFloats);
-        default:
-            return ofIntegers >= (m.elemSize1() == 1 ? UCHAR_MAX : USHRT_MAX);
-    }
-}
-
 void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray _mask, int dtype,
-               const KernelTable& table, bool muldiv = false, void* params = nullptr) {
+               const KernelTable& table, void* params = nullptr) {
     if (dtype < 0 && _mask.kind() == _InputArray::NO_ARRAY &&
         runDirectly(_src1, _src2, _dst, table.kernels, false, params))
         return;
@@ -335,8 +252,6 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         arrays = arrays && src1.channels() == src2.channels();
 
     bool swapped = false;
-    int depth2 = src2.depth();
-    const auto countOfScalar = [&] { return src2.total() == 1 ? 1 : src1.channels(); };
     if (!arrays) {
         swapped = isScalar1();
         KX_Require(swapped || isScalar2(), Error::UnmatchedSizes,
@@ -345,11 +260,10 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         if (swapped) std::swap(src1, src2);
         KX_Check(src2.type() == KX_64F && (src2.rows == 1 || src2.rows == 4),
                  "type2 == KX_64F && (sz2.height == 1 || sz2.height == 4)");
-        depth2 = muldiv ? KX_64F : depthOfValues(src2.ptr<double>(), countOfScalar(), src1.depth());
     }
 
-    const int cn = src1.channels(), depth1 = src1.depth();
-    int depth = depth1;
+    const int cn = src1.channels();
+    int depth = src1.depth();
     if (dtype >= 0) {
         // a destination whose type is fixed to that of both arrays keeps it
         if (!arrays || type1 != type2 || !_dst.fixedType() || _dst.type() != type1) depth = KX_MAT_DEPTH(dtype);
@@ -361,33 +275,16 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
                    "When the input arrays in add/subtract/multiply/divide functions have different types, the output "
                    "array type must be explicitly specified");
     }
-    const int work = workDepth(depth1, depth2, depth, muldiv);
-    Way way = chooseWay(table, depth1, depth2, depth, arrays, muldiv);
-    if (!arrays && (way.type == KX_32S || way.type == KX_32F) &&
-        isTooLarge(src2.ptr<double>(), countOfScalar(), depth1, way.type)) {
-        way = {KX_64F, KX_64F, table[KX_64F]};
-    } else if (way.kernel != table[work] && (way.type == KX_64F || (muldiv && depth == KX_32S))) {
-        // This way is slower, and only numbers of unusual size need it.
-        double ofIntegers = work == KX_32S ? INT_MAX : 1 << 24, ofFloats = work == KX_32S ? 1 << 30 : INFINITY;
-        if (muldiv && depth == KX_32S) {  // the sums pass through floats
-            const double* const w = static_cast<const double*>(params);
-            const double most = ((1 << 23) - std::abs(w[2])) / std::max(std::abs(w[0]) + std::abs(w[1]), 1.);
-            ofIntegers = ofFloats = std::max(0., most);  // 0 if that is NaN
-        }
-        if (isWithin(src1, ofIntegers, ofFloats) && isWithin(src2, ofIntegers, ofFloats))
-            way = {work, work, work == KX_32S ? table.toIntegers : table[work]};
-    }
-    const BinaryFunc func = way.kernel;
+    const auto [source, result, func, whole] = choosePrecision(table, src1, src2, !arrays, depth, params);
     KX_Check(mask.empty() || ((mask.type() == KX_8UC1 || mask.type() == KX_8SC1) && mask.size == src1.size),
              "(mtype == KX_8UC1 || mtype == KX_8SC1) && _mask.sameSize(*psrc1)");
     KX_Assert(func != 0);
     KX_CheckIn("init", !arrays || src1.size == src2.size, "A.size == arrays[i0]->size");
 
     const Mat dst = createMasked(_dst, src1, KX_MAKETYPE(depth, cn), mask, {&src1, &src2});
-    const bool grouped = way.type == table.groupedDepth;
-    run({func, params, KX_MAKETYPE(way.type, cn), KX_MAKETYPE(way.result, cn), cn, !arrays, swapped, grouped,
-         way.whole},
-        src1, src2, dst, mask);
+    const bool grouped = source == table.groupedDepth;
+    run({func, params, KX_MAKETYPE(source, cn), KX_MAKETYPE(result, cn), cn, !arrays, swapped, grouped, whole}, src1,
+        src2, dst, mask);
 }
 
 // ---- Bits and extrema ----
@@ -458,21 +355,21 @@ void absdiff(InputArray src1, InputArray src2, OutputArray dst) {
 }
 
 void multiply(InputArray src1, InputArray src2, OutputArray dst, double scale, int dtype) {
-    arithm_op(src1, src2, dst, noArray(), dtype, mulKernelTable, true, &scale);
+    arithm_op(src1, src2, dst, noArray(), dtype, mulKernelTable, &scale);
 }
 
 void divide(InputArray src1, InputArray src2, OutputArray dst, double scale, int dtype) {
-    arithm_op(src1, src2, dst, noArray(), dtype, divKernelTable, true, &scale);
+    arithm_op(src1, src2, dst, noArray(), dtype, divKernelTable, &scale);
 }
 
 void divide(double scale, InputArray src2, OutputArray dst, int dtype) {
-    arithm_op(src2, src2, dst, noArray(), dtype, recipKernelTable, true, &scale);
+    arithm_op(src2, src2, dst, noArray(), dtype, recipKernelTable, &scale);
 }
 
 void addWeighted(InputArray src1, double alpha, InputArray src2, double beta, double gamma, OutputArray dst,
                  int dtype) {
     double weights[] = {alpha, beta, gamma};
-    arithm_op(src1, src2, dst, noArray(), dtype, addWeightedKernelTable, true, weights);
+    arithm_op(src1, src2, dst, noArray(), dtype, addWeightedKernelTable, weights);
 }
 
 void min(InputArray src1, InputArray src2, OutputArray dst) {
