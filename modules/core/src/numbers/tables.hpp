@@ -73,6 +73,12 @@ constexpr auto byPairs(Pick pick) {
     return table;
 }
 
+// For the depths of images, which are all but 8S, 32S and 16F.
+template <class Pick>
+constexpr auto byImageDepth(Pick pick) {
+    return byTypes<uchar, ushort, short, float, double>(pick);
+}
+
 // By the size of an element in bytes, up to 32. Sizes that are not in the list have null.
 template <int... Size, class Pick>
 constexpr auto byElementSize(Pick pick) {

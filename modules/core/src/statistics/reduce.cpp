@@ -234,10 +234,8 @@ constexpr auto sums = byDepths([]<class S, class D>() -> Reduction {
 });
 
 template <class Op>
-constexpr auto extrema = byDepth([]<class T>() -> Reduction {
-    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
-        return {};
-    else if constexpr (std::is_integral_v<T>)
+constexpr auto extrema = byImageDepth([]<class T>() -> Reduction {
+    if constexpr (std::is_integral_v<T>)
         return {reduceToRow<Op, T, T>, extremaToColumn<Op, T>};
     else
         return {reduceToRow<Op, T, T>, reduceToColumn<Op, T, T>};

@@ -397,17 +397,8 @@ void pyrUp<uchar>(const Mat& src, Mat& dst) {
     repeatLastRow(src, dst);
 }
 
-template <class T>
-constexpr bool hasPyramids = !std::is_same_v<T, schar> && !std::is_same_v<T, int>;
-
-constexpr auto pyrDownTab = byDepth([]<class T>() -> void (*)(const Mat&, Mat&, int, const Columns&) {
-    if constexpr (hasPyramids<T>) return pyrDown<T>;
-    return nullptr;
-});
-constexpr auto pyrUpTab = byDepth([]<class T>() -> void (*)(const Mat&, Mat&) {
-    if constexpr (hasPyramids<T>) return pyrUp<T>;
-    return nullptr;
-});
+constexpr auto pyrDownTab = byImageDepth([]<class T> { return pyrDown<T>; });
+constexpr auto pyrUpTab = byImageDepth([]<class T> { return pyrUp<T>; });
 
 void requireShortRows(int width, const Mat& m, const char* function) {
     KX_RequireIn(function, width * m.elemSize() <= 1 << 30, Error::OutOfRange, "The rows are too long");

@@ -48,8 +48,4 @@ extern const ResizeTable resizeBlocksTab;  // means of blocks of whole pixels
 extern const ResizeTable resizeAreaTab;    // means of areas, parts of pixels included
 extern const ResizeTable resizeFixedPointTab;
 
-// The depths for which there are weights in floating point: all but 8S, 32S and 16F.
-template <class T>
-constexpr bool hasFloatWeights = !std::is_same_v<T, schar> && !std::is_same_v<T, int>;
-
 }  // namespace kx

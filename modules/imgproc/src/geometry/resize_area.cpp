@@ -450,13 +450,7 @@ void resizeArea(const Resizing& r) {
 
 }  // namespace
 
-constinit const ResizeTable resizeBlocksTab = byDepth([]<class T>() -> ResizeFunc {
-    if constexpr (hasFloatWeights<T>) return resizeBlocks<T>;
-    return nullptr;
-});
-constinit const ResizeTable resizeAreaTab = byDepth([]<class T>() -> ResizeFunc {
-    if constexpr (hasFloatWeights<T>) return resizeArea<T>;
-    return nullptr;
-});
+constinit const ResizeTable resizeBlocksTab = byImageDepth([]<class T> { return resizeBlocks<T>; });
+constinit const ResizeTable resizeAreaTab = byImageDepth([]<class T> { return resizeArea<T>; });
 
 }  // namespace kx

@@ -367,10 +367,7 @@ void resizeSeparable(const Resizing& r) {
 }
 
 template <int taps>
-constexpr ResizeTable table = byDepth([]<class T>() -> ResizeFunc {
-    if constexpr (hasFloatWeights<T>) return resizeSeparable<T, taps>;
-    return nullptr;
-});
+constexpr ResizeTable table = byImageDepth([]<class T> { return resizeSeparable<T, taps>; });
 
 }  // namespace
 

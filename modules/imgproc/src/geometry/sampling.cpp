@@ -160,12 +160,7 @@ void interpolate(const Sampler& s, const Place* places, const ushort* fractions,
 }
 
 template <int taps>
-constexpr auto interpolators = byDepth([]<class T>() -> SampleFunc {
-    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
-        return nullptr;
-    else
-        return interpolate<T, taps>;
-});
+constexpr auto interpolators = byImageDepth([]<class T> { return interpolate<T, taps>; });
 
 SampleFunc interpolator(int interpolation, int depth) {
     if (depth >= KX_16F) return nullptr;

@@ -34,7 +34,7 @@ void thresholdRow(const uchar* src_, uchar* dst_, int n, double thresh, double m
 }
 
 // By depth and type of threshold, of which 5 to 7 mean nothing.
-constexpr auto kernels = byTypes<uchar, ushort, short, float, double>([]<class T>() {
+constexpr auto kernels = byImageDepth([]<class T>() {
     return std::array<Kernel, 8>{thresholdRow<T, 0>, thresholdRow<T, 1>, thresholdRow<T, 2>, thresholdRow<T, 3>,
                                  thresholdRow<T, 4>};
 });

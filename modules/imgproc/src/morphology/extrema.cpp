@@ -224,12 +224,7 @@ constexpr Extrema extrema = {alongRows<Op>,      downColumns<Op, 32>, alongRowIn
                              downColumns<Op, 2>, acrossRows<Op>,      isOrderSensitive<typename Op::Value>};
 
 template <template <class> class Op>
-constexpr auto byType = byDepth([]<class T>() -> const Extrema* {
-    if constexpr (std::is_same_v<T, schar> || std::is_same_v<T, int>)
-        return nullptr;
-    else
-        return &extrema<Op<T>>;
-});
+constexpr auto byType = byImageDepth([]<class T> { return &extrema<Op<T>>; });
 
 constexpr auto ranges = byDepth(
     []<class T> { return std::pair<double, double>(std::numeric_limits<T>::lowest(), std::numeric_limits<T>::max()); });
