@@ -1,5 +1,5 @@
 // Splitting, merging and mixing channels.
-#include "core/src/copying/channels.hpp"
+#include "core/src/copying/channel_kernels.hpp"
 
 #include <algorithm>
 #include <span>

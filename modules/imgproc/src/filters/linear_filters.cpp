@@ -222,31 +222,6 @@ void preprocess2DKernel(const Mat& kernel, std::vector<Point>& coords, std::vect
     coeffs.resize(esz);
 }
 
-Mat_<int> averageInBytes(const Mat& kernel) {
-    Mat_<int> taps;
-    Mat_<double> exact;
-    kernel.convertTo(taps, KX_32S, 256);
-    kernel.convertTo(exact, KX_64F, 256);
-    const int n = tapCount(taps), middle = n / 2;
-    int sum = 0;
-    double exactSum = 0, error = 0;
-    for (int i = 0; i < n; i++) {
-        exactSum += exact(i);
-        sum += taps(i);
-        error = std::max(error, std::abs(sum - exactSum));
-    }
-    if (std::abs(sum - 256) <= 1 && error < 3) return taps;
-    sum = 0;
-    exactSum = 0;
-    for (int i = 0; i < middle; i++) {
-        exactSum += exact(i);
-        taps(i) = taps(n - 1 - i) = kxRound(exactSum) - sum;
-        sum += taps(i);
-    }
-    taps(middle) = 256 - 2 * sum;
-    return taps;
-}
-
 Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArray _rowKernel, InputArray _columnKernel,
                                               Point anchor, double delta, int rowBorderType, int columnBorderType,
                                               const Scalar& borderValue) {

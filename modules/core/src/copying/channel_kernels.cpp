@@ -1,5 +1,5 @@
 // Splitting and merging pixels, in vectors of 32 bytes a channel.
-#include "core/src/copying/channels.hpp"
+#include "core/src/copying/channel_kernels.hpp"
 
 #include <algorithm>
 
