@@ -7,7 +7,6 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/mathfuncs_core.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"

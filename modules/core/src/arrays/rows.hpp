@@ -70,4 +70,8 @@ void forRuns(size_t most, F f, const M&... arrays) {
     forRunsOf(list, sizeof...(M), data.data(), most, [&](int n) { f(data, n); });
 }
 
+// How many elements of `size` values or bytes make a block, a run that stays in the cache. Some results depend on where
+// blocks begin, and so on this length.
+constexpr size_t blockLength(size_t size) { return (1024 + size - 1) / size; }
+
 }  // namespace kx

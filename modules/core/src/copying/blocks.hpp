@@ -13,9 +13,6 @@
 
 namespace kx {
 
-// Elements of `esz` bytes in a block.
-constexpr size_t blockLength(size_t esz) { return (1024 + esz - 1) / esz; }
-
 // N buffers of `bytes` bytes for elements of any type: on the stack, unless an element has many channels.
 template <int N>
 class Scratch {

@@ -6,8 +6,8 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
 #include "kestrix2/core/channels.hpp"
+#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 

@@ -115,11 +115,7 @@ constexpr auto normalScaleKernelTable = byDepth([]<class T> { return scaleNormal
 
 // ---- Filling ----
 
-// Arrays are filled in blocks of this many elements. Where values share draws, the sharing begins anew with each block,
-// so that the length is part of the result.
-constexpr int blockLength(int cn) { return (1024 + cn - 1) / cn; }
-
-// Calls f(address, elements) for every block.
+// Calls f(address, elements) for every block. Where values share draws, the sharing begins anew with each.
 template <class F>
 void forBlocksOf(const Mat& mat, F f) {
     forRuns(
