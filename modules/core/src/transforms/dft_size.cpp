@@ -1,8 +1,7 @@
 // The sizes that are fast to transform.
 #include <algorithm>
-#include <vector>
+#include <array>
 
-#include "core/src/system/singleton.hpp"
 #include "kestrix2/core/transforms.hpp"
 
 namespace kx {
@@ -10,24 +9,25 @@ namespace kx {
 namespace {
 
 // Products of 2, 3 and 5; of 3 up to its 14th power.
-struct FastSizes : std::vector<int> {
-    FastSizes() {
-        constexpr int64 last = 2125764000;
-        for (int64 a = 1; a <= last; a *= 2) {
-            int threes = 0;
-            for (int64 b = a; b <= last && threes <= 14; b *= 3, threes++)
-                for (int64 c = b; c <= last; c *= 5) push_back(static_cast<int>(c));
-        }
-        std::sort(begin(), end());
+constexpr auto fastSizes = [] {
+    constexpr int64 last = 2125764000;
+    std::array<int, 1651> sizes{};
+    size_t count = 0;
+    for (int64 a = 1; a <= last; a *= 2) {
+        int threes = 0;
+        for (int64 b = a; b <= last && threes <= 14; b *= 3, threes++)
+            for (int64 c = b; c <= last; c *= 5) sizes[count++] = static_cast<int>(c);
     }
-};
+    std::sort(sizes.begin(), sizes.end());
+    return sizes;
+}();
+static_assert(fastSizes.front() == 1);  // all places are taken
 
 }  // namespace
 
 int getOptimalDFTSize(int size) {
-    const FastSizes& sizes = lazySingleton<FastSizes>();
-    if (size < 0 || size >= sizes.back()) return -1;
-    return *std::lower_bound(sizes.begin(), sizes.end(), size);
+    if (size < 0 || size >= fastSizes.back()) return -1;
+    return *std::lower_bound(fastSizes.begin(), fastSizes.end(), size);
 }
 
 }  // namespace kx
