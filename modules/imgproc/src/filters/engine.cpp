@@ -99,8 +99,8 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
     const int beside = nonSeparableFilter ? ksize.width - 1 : 0;
     // As high as a reflection reaches back.
     const int ringRows = std::max(ksize.height + 3, 2 * std::max(anchor.y, ksize.height - anchor.y - 1) + 1);
-    if (maxRoiWidth < roi.width || ringRows != static_cast<int>(rowPointers.size())) {
-        rowPointers.resize(ringRows);
+    if (maxRoiWidth < roi.width || ringRows != static_cast<int>(rowPointers.size() / 2)) {
+        rowPointers.resize(2 * size_t(ringRows));
         maxRoiWidth = std::max(maxRoiWidth, roi.width);
         const size_t rowPixels = std::max(maxRoiWidth + ksize.width - 1, 1);
         sourceRowBuffer.resize(esz * rowPixels);
@@ -114,8 +114,11 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
             repeatBytes(pixels, given, rowPixels * esz);
             if (!nonSeparableFilter) (*rowFilter)(pixels, constantRow, maxRoiWidth, KX_MAT_CN(srcType));
         }
-        ringBuffer.resize(ringRows * bufEsz * roundUp(maxRoiWidth + beside, 64) + alignment);
     }
+    // A low image leaves slots unused, which only cost time where malloc returns them to the system after each use.
+    const size_t slotBytes = bufEsz * roundUp(maxRoiWidth + beside, 64);
+    const int slots = ringRows * slotBytes > 32 << 20 ? std::min(ringRows, wholeSize.height) : ringRows;
+    if (ringBuffer.size() < slots * slotBytes + alignment) ringBuffer.resize(slots * slotBytes + alignment);
     ringRowStep = static_cast<int>(bufEsz * roundUp(roi.width + beside, 16));
 
     leftBorder = std::max(anchor.x - roi.x, 0);
@@ -123,7 +126,7 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
     if ((leftBorder > 0 || rightBorder > 0) && !wholeSize.empty()) {
         if (rowBorderType == BORDER_CONSTANT) {
             KX_Assert(constVal != NULL);
-            const int rows = nonSeparableFilter ? ringRows : 1;
+            const int rows = nonSeparableFilter ? slots : 1;
             for (int i = 0; i < rows; i++) {
                 uchar* const row =
                     nonSeparableFilter ? aligned(ringBuffer) + size_t(i) * ringRowStep : sourceRowBuffer.data();
@@ -171,7 +174,7 @@ int FilterEngine::start(const Mat& src, const Size& wholeSize_, const Point& roi
 int FilterEngine::proceed(const uchar* src, int srcStep, int count, uchar* dst, int dstStep) {
     KX_Assert(wholeSize.width > 0 && wholeSize.height > 0);
     const int esz = static_cast<int>(KX_ELEM_SIZE(srcType)), units = borderUnitsPerPixel;
-    const int ringRows = static_cast<int>(rowPointers.size()), cn = KX_MAT_CN(bufType);
+    const int ringRows = static_cast<int>(rowPointers.size() / 2), cn = KX_MAT_CN(bufType);
     const int rowPixels = roi.width + ksize.width - 1;
     const bool makeBorder = (leftBorder > 0 || rightBorder > 0) && rowBorderType != BORDER_CONSTANT;
     uchar* const ring = aligned(ringBuffer);
@@ -203,21 +206,26 @@ int FilterEngine::proceed(const uchar* src, int srcStep, int count, uchar* dst, 
         if (!nonSeparableFilter) (*rowFilter)(row, ringRow, roi.width, KX_MAT_CN(srcType));
         src += srcStep;
     };
-    // Rows under the kernel, from output row `y` on, as far as they have been read.
+    // Rows under the kernel, from output row `y` on, as far as they have been read. Those found before move along a
+    // list that has room for twice as many, so that a high kernel costs no more than a low one.
+    uchar** pointers = rowPointers.data();
+    int found = 0;
     const auto collectRows = [&](int y) {
         const int wanted = std::min(ringRows, roi.height - y + ksize.height - 1);
-        int found = 0;
+        if (pointers - rowPointers.data() > ringRows) {
+            std::copy_n(pointers, found, rowPointers.data());
+            pointers = rowPointers.data();
+        }
         for (; found < wanted; found++) {
             const int srcY = borderInterpolate(y + found + roi.y - anchor.y, wholeSize.height, columnBorderType);
             if (srcY < 0) {
-                rowPointers[found] = aligned(constantBufferRow);
+                pointers[found] = aligned(constantBufferRow);
                 continue;
             }
             KX_AssertIn("proceed", srcY >= startY);
             if (srcY >= startY + bufferedRowCount) break;
-            rowPointers[found] = ring + size_t((srcY - initialStartY) % ringRows) * ringRowStep;
+            pointers[found] = ring + size_t((srcY - initialStartY) % ringRows) * ringRowStep;
         }
-        return found;
     };
 
     int written = 0;
@@ -228,13 +236,16 @@ int FilterEngine::proceed(const uchar* src, int srcStep, int count, uchar* dst, 
         count -= rows;
         for (; rows > 0; rows--) readRow();
 
-        const int n = collectRows(dstY + written) - (ksize.height - 1);
+        collectRows(dstY + written);
+        const int n = found - (ksize.height - 1);
         if (n <= 0) break;
-        const uchar** const pointers = const_cast<const uchar**>(rowPointers.data());
+        const uchar** const rowsUnder = const_cast<const uchar**>(pointers);
         if (nonSeparableFilter)
-            (*nonSeparableFilter)(pointers, dst, dstStep, n, roi.width, cn);
+            (*nonSeparableFilter)(rowsUnder, dst, dstStep, n, roi.width, cn);
         else
-            (*columnFilter)(pointers, dst, dstStep, n, roi.width * cn);
+            (*columnFilter)(rowsUnder, dst, dstStep, n, roi.width * cn);
+        pointers += n;
+        found -= n;
         dst += static_cast<ptrdiff_t>(n) * dstStep;
         written += n;
     }
