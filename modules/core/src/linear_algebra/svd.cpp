@@ -194,10 +194,10 @@ void _SVDcompute(InputArray _src, OutputArray _w, OutputArray _u, OutputArray _v
     KX_Assert(type == KX_32F || type == KX_64F);
     KX_Assert(src.dims <= 2);
     const bool vectors = !(flags & SVD_VALUES_ONLY) && (_u.needed() || _vt.needed());
-    const bool full = !(flags & SVD_VALUES_ONLY) && flags & SVD_FULL_VECTORS;
 
-    // The longer side of the matrix becomes that of the rows which are rotated.
+    // The longer side of the matrix becomes that of the rows which are rotated. To complete them takes long.
     const bool wide = src.rows < src.cols;
+    const bool full = vectors && flags & SVD_FULL_VECTORS && (wide ? _vt : _u).needed();
     const int m = std::max(src.rows, src.cols), n = std::min(src.rows, src.cols), count = full ? m : n;
     Mat u(count, m, type, Scalar()), w(n, 1, type), vt;
     if (vectors) vt.create(n, n, type);
