@@ -1,10 +1,11 @@
 // The discrete cosine transform, by a Fourier transform of the same length: the even values in order, then the odd ones
 // from the last to the first, have a spectrum that a turn of each frequency makes the cosine transform.
+#include <atomic>
 #include <cmath>
 #include <numbers>
-#include <optional>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/system/singleton.hpp"
 #include "core/src/transforms/lines.hpp"
 #include "kestrix2/core/hal/transforms.hpp"
 #include "kestrix2/core/transforms.hpp"
@@ -82,13 +83,30 @@ private:
     std::vector<Complex<T>> turn;
 };
 
+// Those of short lines are asked for again and again, for one small block after the other. They are made once, serve all
+// threads and last as long as the process.
+template <class T>
+std::shared_ptr<const Cosines<T>> cosinesOf(int length, bool inverse) {
+    constexpr int longest = 64;
+    if (length > longest) return std::make_shared<const Cosines<T>>(length, inverse);
+    static constinit std::atomic<const Cosines<T>*> made[longest / 2 + 1][2] = {};  // lengths are even
+    auto& place = made[length / 2][inverse];
+    const Cosines<T>* cosines = place.load(std::memory_order_acquire);
+    if (!cosines) {
+        const std::lock_guard lock(getInitializationMutex());
+        cosines = place.load(std::memory_order_relaxed);
+        if (!cosines) place.store(cosines = new Cosines<T>(length, inverse), std::memory_order_release);
+    }
+    return {std::shared_ptr<void>(), cosines};
+}
+
 template <class T>
 class Dct2D : public hal::DCT2D {
 public:
     Dct2D(int width_, int height_, int flags) : width(width_), height(height_) {
         const bool inverse = flags & DFT_INVERSE, byColumns = height > 1 && !(flags & DFT_ROW_WISE);
-        if (width > 1) rows.emplace(width, inverse);
-        if (byColumns) columns.emplace(height, inverse);
+        if (width > 1) rows = cosinesOf<T>(width, inverse);
+        if (byColumns) columns = cosinesOf<T>(height, inverse);
     }
 
     void apply(const uchar* src_, size_t srcStep_, uchar* dst_, size_t dstStep_) override {
@@ -109,7 +127,7 @@ public:
 
 private:
     const int width, height;
-    std::optional<Cosines<T>> rows, columns;
+    std::shared_ptr<const Cosines<T>> rows, columns;
 };
 
 }  // namespace
