@@ -200,6 +200,8 @@ void Cloning::poisson(const Mat& destination) {
     split(patchGradX, lapXPlanes);
     split(patchGradY, lapYPlanes);
     split(destination, solvedPlanes);
+    const Size inner(destination.cols - 2, destination.rows - 2);
+    if (!inner.empty()) solver = std::make_shared<PoissonSolver>(inner, 0.5);  // smaller changes are none
     for (int c = 0; c < 3; c++) poissonSolver(solvedPlanes[c], lapXPlanes[c], lapYPlanes[c], solvedPlanes[c]);
 }
 

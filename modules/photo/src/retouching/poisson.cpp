@@ -5,6 +5,9 @@
 // plain matrix products, so the rows are to be the shorter side.
 #include "photo/src/retouching/poisson.hpp"
 
+#include <algorithm>
+#include <cmath>
+
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -36,6 +39,15 @@ template <int rows>
     });
 }
 
+// From the first row that counts to the last one.
+template <class F>
+Range rowsThat(int rows, F count) {
+    int first = 0, end = rows;
+    while (first < end && !count(first)) first++;
+    while (first < end && !count(end - 1)) end--;
+    return {first, end};
+}
+
 }  // namespace
 
 template <class F>
@@ -48,25 +60,26 @@ PoissonSolver::Factor PoissonSolver::makeFactor(int rows, int cols, F f) {
     return factor;
 }
 
-void PoissonSolver::multiply(const Mat& a, const Factor& b, Mat c) {
+void PoissonSolver::multiply(const Mat& a, const Factor& b, Mat c, Range range) {
     constexpr int rows = 4;
     const size_t from = a.step / sizeof(float), to = c.step / sizeof(float);
-    for (int y = 0; y < a.rows; y += rows)
+    for (int y = range.start; y < range.end; y += rows)
         for (int x = 0; x < b.cols; x += groupWidth) {
             const float* const group = b.values.data() + size_t(x) * b.rows;
-            if (y + rows <= a.rows)
+            if (y + rows <= range.end)
                 multiplyGroup<rows>(a.ptr<float>(y), from, group, b.rows, c.ptr<float>(y) + x, to);
             else
-                for (int i = y; i < a.rows; i++)
+                for (int i = y; i < range.end; i++)
                     multiplyGroup<1>(a.ptr<float>(i), from, group, b.rows, c.ptr<float>(i) + x, to);
         }
 }
 
-PoissonSolver::PoissonSolver(Size size)
+PoissonSolver::PoissonSolver(Size size, double faint)
     : length_(std::min(size.width, size.height)),
       evens_((length_ + 1) / 2),
       odds_(length_ / 2),
-      isTurned_(size.width > size.height) {
+      isTurned_(size.width > size.height),
+      faint_(faint) {
     // Sines of multiples of pi / (length + 1) repeat after twice as many.
     const int half = length_ + 1;
     std::vector<float> sines(2 * half);
@@ -98,7 +111,11 @@ void PoissonSolver::solve(Mat& v) {
     if (isTurned_) transpose(v, turned_);
     Mat& image = isTurned_ ? turned_ : v;
     const int last = length_ - 1, start = toEvens_.cols, width = waves_.cols;
-    for (int y = 0; y < image.rows; y++) {
+    const Range given = rowsThat(image.rows, [&](int y) {
+        const float* const p = image.ptr<float>(y);
+        return std::any_of(p, p + length_, [](float value) { return value != 0; });
+    });
+    for (int y = given.start; y < given.end; y++) {
         const float* const p = image.ptr<float>(y);
         float* const sums = halves_.ptr<float>(y);
         for (int x = 0; x < odds_; x++) {
@@ -107,8 +124,9 @@ void PoissonSolver::solve(Mat& v) {
         }
         if (evens_ > odds_) sums[odds_] = p[odds_];
     }
-    multiply(halves_, toEvens_, waves_);
-    multiply(halves_.colRange(start, width), toOdds_, waves_.colRange(start, width));
+    waves_.setTo(0);
+    multiply(halves_, toEvens_, waves_, given);
+    multiply(halves_.colRange(start, width), toOdds_, waves_.colRange(start, width), given);
 
     for (int y = 0; y < waves_.rows; y++) {
         float* __restrict const p = waves_.ptr<float>(y);
@@ -123,9 +141,17 @@ void PoissonSolver::solve(Mat& v) {
         for (int k = 0; k < width; k++) p[k] -= pivot[k] * below[k];
     }
 
-    multiply(waves_, fromEvens_, halves_);
-    multiply(waves_.colRange(start, width), fromOdds_, halves_.colRange(start, width));
-    for (int y = 0; y < image.rows; y++) {
+    // No value exceeds the sum of all waves, but for rounding.
+    const Range reached = rowsThat(image.rows, [&](int y) {
+        const float* const p = waves_.ptr<float>(y);
+        double sum = 0;
+        for (int k = 0; k < width; k++) sum += std::abs(p[k]);
+        return !(sum * 2 / (length_ + 1) < 0.98 * faint_);
+    });
+    multiply(waves_, fromEvens_, halves_, reached);
+    multiply(waves_.colRange(start, width), fromOdds_, halves_.colRange(start, width), reached);
+    image.setTo(0);
+    for (int y = reached.start; y < reached.end; y++) {
         const float* const sums = halves_.ptr<float>(y);
         float* const p = image.ptr<float>(y);
         if (evens_ > odds_) p[odds_] = sums[odds_];

@@ -10,7 +10,8 @@ namespace kx {
 // For all images of one size.
 class PoissonSolver {
 public:
-    explicit PoissonSolver(Size size);
+    // Rows whose values all stay below `faint` may become 0, which takes less time.
+    explicit PoissonSolver(Size size, double faint = 0);
 
     // Finds the values whose four neighbours exceed them by v on the whole, and puts them in the place of v. Outside
     // they are 0. For 32F with one channel.
@@ -24,10 +25,11 @@ private:
     };
     template <class F>
     static Factor makeFactor(int rows, int cols, F f);
-    static void multiply(const Mat& a, const Factor& b, Mat c);
+    static void multiply(const Mat& a, const Factor& b, Mat c, Range range);  // of rows
 
     int length_, evens_, odds_;  // of a row, and of its waves with an odd and with an even number of half-waves
     bool isTurned_;
+    double faint_;
     Factor toEvens_, toOdds_, fromEvens_, fromOdds_;
     Mat pivots_;  // of the equations along each column of waves
     Mat turned_, halves_, waves_;
