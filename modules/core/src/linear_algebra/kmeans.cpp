@@ -12,7 +12,7 @@
 
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/batch_distance.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/hal/norm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"

@@ -8,7 +8,7 @@
 
 #include "core/src/linear_algebra/lu.hpp"
 #include "core/src/numbers/simd.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/hal/linear_algebra.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/memory.hpp"

@@ -1,7 +1,7 @@
 // Counting and finding what is not zero.
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {

@@ -2,7 +2,7 @@
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "core/src/statistics/channel_sums.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/stat.hpp"
 

@@ -1,7 +1,7 @@
 // The smallest and the largest value, and where they stand first.
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {

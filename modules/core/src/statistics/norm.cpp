@@ -7,7 +7,7 @@
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/convert.hpp"
 #include "kestrix2/core/memory.hpp"

@@ -2,7 +2,7 @@
 //
 // The order in which floating-point values meet is part of the result. Down the rows each column adds up by itself, so
 // the vectors lie across columns. Along a row the even columns meet in one partial result and the odd ones in another.
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 
 #include <climits>
 

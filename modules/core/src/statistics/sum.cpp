@@ -1,6 +1,6 @@
 // Sums.
 #include "core/src/statistics/channel_sums.hpp"
-#include "core/src/statistics/reduce.hpp"
+#include "core/src/statistics/sums.hpp"
 #include "kestrix2/core/stat.hpp"
 
 namespace kx {

@@ -1,5 +1,5 @@
-// What reductions share: how they leave out what a mask leaves out, and the kernels that
-// one borrows from another.
+// What statistics share: how they leave out what a mask leaves out, and the sums and counts that one borrows from
+// another.
 #pragma once
 
 #include <algorithm>
