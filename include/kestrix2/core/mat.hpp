@@ -499,7 +499,7 @@ public:
 
     const uchar* operator*() const { return ptr; }
     MatConstIterator& operator++() {
-        if ((ptr += elemSize) >= runEnd) *this = inNextRun(*this, 1);
+        if ((ptr += elemSize) >= runEnd && !enterNextRow()) *this = inNextRun(*this, 1);
         return *this;
     }
     MatConstIterator& operator--() {
@@ -520,6 +520,17 @@ protected:
     static MatConstIterator over(const Mat* m, bool atEnd);
     static MatConstIterator overRuns(const Mat* m, bool atEnd);
     static MatConstIterator inNextRun(MatConstIterator it, int direction);
+
+private:
+    // From the end of a row to the next one of a view in two dimensions; false if there is none.
+    bool enterNextRow() {
+        if (!m || m->dims != 2) return false;
+        const size_t step = m->step.p[0];
+        if (runEnd - m->data + step > m->rows * step) return false;
+        ptr = runStart += step;
+        runEnd += step;
+        return true;
+    }
 };
 
 // Walks several arrays of one shape together, plane by plane: each plane is the longest run that all of them store
