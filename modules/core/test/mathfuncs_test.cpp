@@ -142,7 +142,7 @@ uint64_t digest(const Mat& m, uint64_t h) {
 }  // namespace
 
 TEST(MathFuncs, ComputeEveryElementAlsoInPlace) {
-    const std::vector<int> shapes[] = {{3, 3}, {5, 13}, {30, 40}, {4, 5, 9}};
+    const std::vector<int> shapes[] = {{3, 3}, {5, 13}, {700, 4}, {30, 40}, {4, 5, 9}};
     for (const MathCase& f : mathCases)
         for (int type : {KX_32FC1, KX_32FC3, KX_64FC1, KX_64FC(5)})
             for (const auto& sizes : shapes) {

@@ -73,7 +73,7 @@ Mat noiseMask(const std::vector<int>& sizes) {
 TEST(Norm, OfArraysAndDifferences) {
     for (int type : {KX_8UC1, KX_8UC3, KX_8SC1, KX_16UC3, KX_16SC1, KX_32SC1, KX_32FC1, KX_32FC3, KX_64FC1, KX_16FC1,
                      KX_16FC3, KX_8UC(7), KX_32FC(9)})
-        for (const std::vector<int>& sizes : {std::vector{3, 7}, {5, 2100}, {4, 5, 41}}) {
+        for (const std::vector<int>& sizes : {std::vector{3, 7}, {700, 3}, {400, 8}, {5, 2100}, {4, 5, 41}}) {
             const Mat a = values(sizes, type, 1), b = values(sizes, type, 2), mask = noiseMask(sizes);
             check(a, b, Mat());
             check(a, b, mask);

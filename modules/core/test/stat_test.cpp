@@ -11,7 +11,7 @@ using namespace kx::test;
 
 namespace {
 
-const std::vector<int> shapes[] = {{3, 3}, {3, 7}, {5, 131}, {4, 3000}, {4, 5, 41}};
+const std::vector<int> shapes[] = {{3, 3}, {3, 7}, {700, 3}, {400, 5}, {5, 131}, {4, 3000}, {4, 5, 41}};
 
 // Random values whose sums and sums of squares are exact in double, so that their order does not matter.
 Mat values(const std::vector<int>& sizes, int type, unsigned seed = 1) {

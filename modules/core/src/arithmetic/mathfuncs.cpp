@@ -8,6 +8,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/mathfuncs_core.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/format.hpp"
@@ -20,17 +21,18 @@ namespace {
 constexpr size_t wholeRow = INT_MAX;
 
 // Calls f(values of each array..., n) for runs of at most `most` elements. The values are float or double, as the
-// arrays are; the last digit of some depends on where a run begins and ends.
-template <class F, class... M>
-void forReals(size_t most, F f, const Mat& first, const M&... others) {
+// arrays are; the last digit of some depends on where a run begins and ends. Short runs are joined to up to `joined`
+// values, which are too few for that. The last arrays are the outputs.
+template <int outputs, class F, class... M>
+void forReals(size_t most, size_t joined, F f, const Mat& first, const M&... others) {
     const int cn = first.channels(), depth = first.depth();
-    const auto perRun = [&](const auto& data, int n) {
+    const auto perRun = [&](const auto& data, int n, int) {
         const auto as = [&]<class T>(T) {
             std::apply([&](auto... p) { f(reinterpret_cast<T*>(p)..., n * cn); }, data);
         };
         depth == KX_32F ? as(0.f) : as(0.);
     };
-    forRuns(most, perRun, first, others...);
+    forJoinedRuns<outputs>(most, joined / cn, perRun, first, others...);
 }
 
 }  // namespace
@@ -41,7 +43,7 @@ void exp(InputArray _src, OutputArray _dst) {
     Mat src = _src.getMat();
     const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::exp(s, d, n); };
-    forReals(wholeRow, kernel, src, dst);
+    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : 1, kernel, src, dst);
 }
 
 void log(InputArray _src, OutputArray _dst) {
@@ -50,7 +52,7 @@ void log(InputArray _src, OutputArray _dst) {
     Mat src = _src.getMat();
     const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::log(s, d, n); };
-    forReals(wholeRow, kernel, src, dst);
+    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : 1, kernel, src, dst);
 }
 
 void sqrt(InputArray src, OutputArray dst) { pow(src, 0.5, dst); }
@@ -73,16 +75,16 @@ void pow(InputArray _src, double power, OutputArray _dst) {
     const Mat dst = createOutput(_dst, src, type, {&src});
     const int cn = src.channels();
     if (isWhole) {
-        forRuns(
-            wholeRow, [=](const auto& data, int n) { func(data[0], data[1], n * cn, whole); }, src, dst);
+        forJoinedRuns<1>(
+            wholeRow, wholeRow, [=](const auto& data, int n, int) { func(data[0], data[1], n * cn, whole); }, src, dst);
     } else if (std::abs(std::abs(power) - 0.5) < DBL_EPSILON) {
         const auto kernel = [=](const auto* s, auto* d, int n) {
             power > 0 ? hal::sqrt(s, d, n) : hal::invSqrt(s, d, n);
         };
-        forReals(wholeRow, kernel, src, dst);
+        forReals<1>(wholeRow, wholeRow, kernel, src, dst);
     } else {
         const auto kernel = [=](const auto* s, auto* d, int n) { hal::realPower(s, d, n, power); };
-        forReals(blockLength(cn), kernel, src, dst);
+        forReals<1>(blockLength(cn), depth == KX_32F ? wholeRow : 1, kernel, src, dst);
     }
 }
 
@@ -93,7 +95,7 @@ void magnitude(InputArray src1, InputArray src2, OutputArray _dst) {
     Mat x = src1.getMat(), y = src2.getMat();
     const Mat dst = createOutput(_dst, x, type, {&x, &y});
     const auto kernel = [](const auto* xs, const auto* ys, auto* d, int n) { hal::magnitude(xs, ys, d, n); };
-    forReals(wholeRow, kernel, x, y, dst);
+    forReals<1>(wholeRow, wholeRow, kernel, x, y, dst);
 }
 
 void phase(InputArray src1, InputArray src2, OutputArray _dst, bool angleInDegrees) {
@@ -108,7 +110,7 @@ void phase(InputArray src1, InputArray src2, OutputArray _dst, bool angleInDegre
         else
             hal::fastAtan64f(ys, xs, d, n, angleInDegrees);
     };
-    forReals(wholeRow, kernel, x, y, dst);
+    forReals<1>(wholeRow, 7, kernel, x, y, dst);
 }
 
 void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
@@ -119,7 +121,7 @@ void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
     const auto kernel = [=](const auto* x, const auto* y, auto* m, auto* a, int n) {
         hal::cartToPolar(x, y, m, a, n, angleInDegrees);
     };
-    forReals(blockLength(X.channels()), kernel, X, Y, Mag, Angle);
+    forReals<2>(blockLength(X.channels()), 7, kernel, X, Y, Mag, Angle);
 }
 
 void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
@@ -131,7 +133,7 @@ void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
     const auto kernel = [=](const auto* a, const auto* m, auto* x, auto* y, int n) {
         hal::polarToCart(m, a, x, y, n, angleInDegrees);
     };
-    forReals(wholeRow, kernel, Angle, Mag, X, Y);
+    forReals<2>(wholeRow, wholeRow, kernel, Angle, Mag, X, Y);
 }
 
 float fastAtan2(float y, float x) { return hal::cpu_baseline::fastAtan2(y, x); }
@@ -263,10 +265,10 @@ void patchNaNs(InputOutputArray _a, double _val) {
     KX_Assert(_a.depth() == KX_32F);
     const Mat a = _a.getMat();
     const float val = _val;
-    const auto kernel = [=](auto* v, int n) {
-        for (int i = 0; i < n; i++) v[i] = v[i] == v[i] ? v[i] : val;
+    const auto kernel = [=](const auto* s, auto* d, int n) {
+        forValues(0, n, [=](int i) { d[i] = s[i] == s[i] ? s[i] : val; });
     };
-    forReals(wholeRow, kernel, a);
+    forReals<1>(wholeRow, wholeRow, kernel, a, a);
 }
 
 }  // namespace kx

@@ -1,5 +1,7 @@
 #include "core/src/arrays/rows.hpp"
 
+#include "core/src/numbers/short_rows.hpp"
+
 namespace kx {
 
 RowWalk::RowWalk(const Mat** arrays, int n, uchar** data, size_t* step) : data_(data) {
@@ -31,6 +33,30 @@ bool RowWalk::next(int& width, int& height) {
     height = height_;
     start_ += most_;
     return true;
+}
+
+int rowsToJoin(const Mat** arrays, int n, size_t most) {
+    const Mat& first = *arrays[0];
+    if (first.dims != 2 || first.rows < 2 || first.cols <= 0 || first.cols >= 32) return 1;
+    bool hasGap = false;
+    size_t largest = 1;
+    for (int k = 0; k < n; k++) {
+        const Mat& m = *arrays[k];
+        if (!m.data) continue;
+        if (m.size != first.size) return 1;  // which a walk refuses
+        hasGap = hasGap || m.step[0] != m.cols * m.elemSize();
+        largest = std::max(largest, m.elemSize());
+    }
+    const int rows = static_cast<int>(std::min(most, joinedBytes / largest)) / first.cols;
+    return hasGap && rows >= 4 ? rows : 1;  // copying two or three would take longer than it saves
+}
+
+void moveRows(Way way, const Mat& m, int y, int rows, uchar* buffer) {
+    if (!m.data) return;
+    const size_t size = m.cols * m.elemSize(), step = m.step[0];
+    uchar* const data = m.data + y * step;
+    way == Way::ToBuffer ? copyRows(data, step, buffer, size, size, rows)
+                         : copyRows(buffer, size, data, step, size, rows);
 }
 
 }  // namespace kx

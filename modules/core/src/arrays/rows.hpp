@@ -1,8 +1,8 @@
 // Walking arrays of one shape together, in rows that all of them store without gaps.
 //
 // This is how every operation meets its elements: `forRows` hands whole rows to a kernel that takes steps, `forRuns`
-// one piece after the other to a kernel that doesn't. An array without elements is absent: its pointer is null. If the
-// first one is, there is nothing to walk.
+// one piece after the other to a kernel that doesn't, and `forJoinedRuns` many short ones at a time. An array without
+// elements is absent: its pointer is null. If the first one is, there is nothing to walk.
 #pragma once
 
 #include <algorithm>
@@ -73,5 +73,42 @@ void forRuns(size_t most, F f, const M&... arrays) {
 // How many elements of `size` values or bytes make a block, a run that stays in the cache. Some results depend on where
 // blocks begin, and so on this length.
 constexpr size_t blockLength(size_t size) { return (1024 + size - 1) / size; }
+
+// How many rows of a narrow view have up to `most` elements together and room in a buffer. 1 for any other arrays.
+constexpr size_t joinedBytes = 2048;
+int rowsToJoin(const Mat** arrays, int n, size_t most);
+
+// Copies rows of a view, from y on, to a buffer or back. Does nothing if there is no array.
+enum class Way { ToBuffer, Back };
+void moveRows(Way way, const Mat& m, int y, int rows, uchar* buffer);
+
+// The narrow views of forJoinedRuns, `together` rows at a time. Apart from it, so that others don't pay for the buffers.
+template <int outputs, int count, class F>
+[[gnu::noinline]] void joinRuns(const std::array<const Mat*, count>& arrays, int together, F& f) {
+    alignas(32) uchar buffers[count][joinedBytes];
+    std::array<uchar*, count> data;
+    for (int k = 0; k < count; k++) data[k] = arrays[k]->data ? buffers[k] : nullptr;
+    const int width = arrays[0]->cols, height = arrays[0]->rows;
+    for (int y = 0, rows; y < height; y += rows) {
+        rows = std::min(together, height - y);
+        for (int k = 0; k < count - outputs; k++) moveRows(Way::ToBuffer, *arrays[k], y, rows, buffers[k]);
+        f(data, rows * width, width);
+        for (int k = count - outputs; k < count; k++) moveRows(Way::Back, *arrays[k], y, rows, buffers[k]);
+    }
+}
+
+// Calls f(pointers, n, length) likewise, for n elements in runs of `length`. The short runs of a narrow view come one
+// after the other in a buffer, up to `joined` elements: as many as the kernel computes together as it would alone. It
+// only reads the arrays, but for the last `outputs` ones, which it only writes.
+template <int outputs = 0, class F, class... M>
+void forJoinedRuns(size_t most, size_t joined, F f, const M&... arrays) {
+    if (((arrays.data && !arrays.isContinuous()) || ...)) {
+        std::array<const Mat*, sizeof...(M)> list = {&arrays...};
+        const int together = rowsToJoin(list.data(), sizeof...(M), std::min(most, joined));
+        if (together > 1) return joinRuns<outputs, sizeof...(M)>(list, together, f);
+    }
+    forRuns(
+        most, [&](const auto& data, int n) { f(data, n, n); }, arrays...);
+}
 
 }  // namespace kx

@@ -42,8 +42,8 @@ int countNonZero(InputArray _src) {
     const CountNonZeroFunc func = getCountNonZeroFunc(src.depth());
     KX_Assert(func != 0);
     int64 count = 0;
-    forRuns(
-        INT_MAX, [&](auto p, int len) { count += func(p[0], len); }, src);
+    forJoinedRuns(
+        INT_MAX, INT_MAX, [&](auto p, int len, int) { count += func(p[0], len); }, src);
     KX_Assert(count <= INT_MAX);
     return static_cast<int>(count);
 }

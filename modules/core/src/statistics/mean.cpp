@@ -79,8 +79,13 @@ f64x4 loadDoubles(const T* p, int i) {
     }
 }
 
+// Adds `len` pixels in runs of `run`, and their squares, to the sums of their channels. Each run is added up by itself
+// where that counts.
 template <class T>
-void addSquares(const T* src, int len, int cn, double* sums, double* squares) {
+void addSquares(const T* src, int len, int run, int cn, double* sums, double* squares) {
+    constexpr size_t period = PeriodSums<f64x4>::period;
+    const size_t values = size_t(len) * cn, runValues = size_t(run) * cn;
+    const T* const end = src + values;
     if constexpr (sizeof(T) == 1) {
         if (period8 % cn == 0) {
             for (int done = 0; done < len; done += 32768) {
@@ -93,20 +98,40 @@ void addSquares(const T* src, int len, int cn, double* sums, double* squares) {
             }
             return;
         }
-    } else if (PeriodSums<f64x4>::period % cn == 0) {
-        PeriodSums<f64x4> sum, square;
-        forSteps<PeriodSums<f64x4>::period>(src, size_t(len) * cn, [&](const T* p) {
-            unrolled<sum.vectors>([&](auto k) {
-                const f64x4 v = loadDoubles(p, k * 4);
-                sum.part[k] += v;
-                square.part[k] += v * v;
+    } else if (period % cn == 0) {
+        if (runValues <= period) {  // a vector would hold a single value of each place
+            for (int c = 0; c < cn; c++) {
+                double total = sums[c], totalSquares = squares[c];
+                for (const T* p = src + c; p < end; p += runValues) {
+                    double sum = 0, square = 0;
+                    for (size_t i = 0; i < runValues; i += cn) {
+                        const double v = p[i];
+                        sum += v;
+                        square += v * v;
+                    }
+                    total += sum;
+                    totalSquares += square;
+                }
+                sums[c] = total;
+                squares[c] = totalSquares;
+            }
+            return;
+        }
+        for (; src < end; src += runValues) {
+            PeriodSums<f64x4> sum, square;
+            forSteps<period>(src, runValues, [&](const T* p) {
+                unrolled<sum.vectors>([&](auto k) {
+                    const f64x4 v = loadDoubles(p, k * 4);
+                    sum.part[k] += v;
+                    square.part[k] += v * v;
+                });
             });
-        });
-        sum.addTo(sums, cn);
-        square.addTo(squares, cn);
+            sum.addTo(sums, cn);
+            square.addTo(squares, cn);
+        }
         return;
     }
-    for (; len > 0; len--, src += cn)
+    for (; src < end; src += cn)
         for (int c = 0; c < cn; c++) {
             const double v = src[c];
             sums[c] += v;
@@ -114,13 +139,15 @@ void addSquares(const T* src, int len, int cn, double* sums, double* squares) {
         }
 }
 
-// Adds a run and its squares to the sums of its channels and returns how many pixels took part.
-using SumSqrFunc = int (*)(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int cn);
+// The same under a mask. Returns how many pixels took part.
+using SumSqrFunc = int (*)(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int run,
+                           int cn);
 
 template <class T>
-int sumSqr(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int cn) {
-    return forSelected(src, mask, len, cn * sizeof(T),
-                       [&](const uchar* p, int n) { addSquares(reinterpret_cast<const T*>(p), n, cn, sums, squares); });
+int sumSqr(const uchar* src, const uchar* mask, double* sums, double* squares, int len, int run, int cn) {
+    return forSelected(src, mask, len, cn * sizeof(T), [&](const uchar* p, int n) {
+        addSquares(reinterpret_cast<const T*>(p), n, std::min(run, n), cn, sums, squares);
+    });
 }
 
 constexpr auto sumSqrTab = byDepth([]<class T>() -> SumSqrFunc { return sumSqr<T>; });
@@ -131,10 +158,11 @@ void addDifferences(const Mat& src, const Mat& mask, double* sums, double* squar
     double values[most], first[most];
     const int cn = src.channels();
     const BinaryFunc widen = getConvertFunc(src.depth(), KX_64F);
+    const int places = static_cast<int>(std::min<size_t>(most, src.total() * cn));
     bool isFound = false;
-    forRuns(
-        most / cn,
-        [&](auto p, int len) {
+    forJoinedRuns(
+        most / cn, most,
+        [&](auto p, int len, int run) {
             uchar* const bytes = reinterpret_cast<uchar*>(values);
             widen(p[0], 0, nullptr, 0, bytes, 0, len * cn, 1, nullptr);
             if (!isFound) {
@@ -142,10 +170,10 @@ void addDifferences(const Mat& src, const Mat& mask, double* sums, double* squar
                 while (p[1] && at < len && !p[1][at]) at++;
                 if (at == len) return;
                 isFound = true;
-                for (int i = 0; i < most; i++) first[i] = values[at * cn + i % cn];
+                for (int i = 0; i < places; i++) first[i] = values[at * cn + i % cn];
             }
             for (int i = 0; i < len * cn; i++) values[i] -= first[i];
-            sumSqr<double>(bytes, p[1], sums, squares, len, cn);
+            sumSqr<double>(bytes, p[1], sums, squares, len, run, cn);
         },
         src, mask);
 }
@@ -191,8 +219,9 @@ void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray
     double *const sums = buffer.data(), *const squares = sums + cn;
     std::fill_n(sums, 2 * cn, 0.0);
     size_t count = 0;
-    forRuns(
-        INT_MAX, [&](auto p, int len) { count += func(p[0], p[1], sums, squares, len, cn); }, src, mask);
+    forJoinedRuns(
+        INT_MAX, INT_MAX, [&](auto p, int len, int run) { count += func(p[0], p[1], sums, squares, len, run, cn); },
+        src, mask);
 
     const double scale = count ? 1.0 / count : 0;
     std::vector<double> differences;

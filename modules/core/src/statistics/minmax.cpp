@@ -122,9 +122,10 @@ private:
 template <class T>
 Extremes findExtremes(const Mat& src, const Mat& mask) {
     Search<T> search;
-    forRuns(
-        INT_MAX, [&](auto p, int len) { search.scan(reinterpret_cast<const T*>(p[0]), p[1], len * src.channels()); },
-        src, mask);
+    forJoinedRuns(
+        INT_MAX, INT_MAX,
+        [&](auto p, int len, int) { search.scan(reinterpret_cast<const T*>(p[0]), p[1], len * src.channels()); }, src,
+        mask);
     return search.found();
 }
 

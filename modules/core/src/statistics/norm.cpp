@@ -97,22 +97,30 @@ double maxRun(const T* a, const T* b, const uchar* mask, double largest, int len
     return m;
 }
 
+// Adds `len` pixels in runs of `run`, which are all of them or fit a buffer together.
 template <Term term, class T>
-double addRun(const T* a, const T* b, const uchar* mask, double total, int len, int cn) {
+double addRuns(const T* a, const T* b, const uchar* mask, double total, int len, int run, int cn) {
     using V = Distance<T>;
     if constexpr (std::is_same_v<T, uchar>)
         if (!mask) return total + byteDistance<term>(a, b, size_t(len) * cn);
-    if constexpr (std::is_integral_v<T> && (sizeof(T) < 4 || term == Term::Magnitude)) {
-        uint64 sum = 0;
-        forDistances(a, b, mask, len, cn, [&](const V* p, size_t n) { sum += exactSum<term>(p, n); });
+    if (sizeof(T) == 1) run = len;  // their totals are exact
+    const auto addWith = [&](auto addTo, auto sum) {
+        const size_t values = size_t(run) * cn;
+        forDistances(a, b, mask, len, cn, [&](const V* p, size_t n) {
+            if (run == len)
+                sum = addTo(sum, p, n);
+            else
+                for (const V* const end = p + n; p < end; p += values) total += addTo(decltype(sum)(), p, values);
+        });
         return total + sum;
+    };
+    if constexpr (std::is_integral_v<T> && (sizeof(T) < 4 || term == Term::Magnitude)) {
+        return addWith([](uint64 sum, const V* p, size_t n) { return sum + exactSum<term>(p, n); }, uint64());
     } else if (mask) {
         forDistances(a, b, mask, len, cn, [&](const V* p, size_t n) { total = addInOrder<term, 1>(total, p, n); });
         return total;
     } else {
-        double sum = 0;
-        forDistances(a, b, mask, len, cn, [&](const V* p, size_t n) { sum = addInOrder<term, 4>(sum, p, n); });
-        return total + sum;
+        return addWith([](double sum, const V* p, size_t n) { return addInOrder<term, 4>(sum, p, n); }, 0.0);
     }
 }
 
@@ -121,12 +129,12 @@ double addRun(const T* a, const T* b, const uchar* mask, double total, int len, 
 // The kernels for the difference of two arrays, by the names that applications link. They add to `result`.
 template <class T, class Sum>
 KX_API int normDiffL1_(const T* src1, const T* src2, const uchar* mask, Sum* result, int len, int cn) {
-    *result = saturate_cast<Sum>(addRun<Term::Magnitude>(src1, src2, mask, *result, len, cn));
+    *result = saturate_cast<Sum>(addRuns<Term::Magnitude>(src1, src2, mask, *result, len, len, cn));
     return 0;
 }
 template <class T, class Sum>
 KX_API int normDiffL2_(const T* src1, const T* src2, const uchar* mask, Sum* result, int len, int cn) {
-    *result = saturate_cast<Sum>(addRun<Term::Square>(src1, src2, mask, *result, len, cn));
+    *result = saturate_cast<Sum>(addRuns<Term::Square>(src1, src2, mask, *result, len, len, cn));
     return 0;
 }
 #define KX_NORM_DIFF(name, T, Sum) template int name(const T*, const T*, const uchar*, Sum*, int, int);
@@ -147,25 +155,27 @@ KX_NORM_DIFF(normDiffL2_, float, double)
 
 namespace {
 
-// Takes a run into a norm: returns the total, or the largest value, with it. Without a second array that of the first.
-using NormFunc = double (*)(const uchar* src1, const uchar* src2, const uchar* mask, double total, int len, int cn);
+// Takes `len` pixels in runs of `run` into a norm: returns the total, or the largest value, with them. Without a second
+// array that of the first.
+using NormFunc = double (*)(const uchar* src1, const uchar* src2, const uchar* mask, double total, int len, int run,
+                            int cn);
 
 enum class Norm { Largest, Magnitudes, Squares };
 
 template <Norm kind, class T>
-double takeRun(const uchar* src1, const uchar* src2, const uchar* mask, double total, int len, int cn) {
+double takeRuns(const uchar* src1, const uchar* src2, const uchar* mask, double total, int len, int run, int cn) {
     const auto *a = reinterpret_cast<const T*>(src1), *b = reinterpret_cast<const T*>(src2);
     if constexpr (kind == Norm::Largest) return maxRun(a, b, mask, total, len, cn);
-    if constexpr (kind == Norm::Magnitudes) return addRun<Term::Magnitude>(a, b, mask, total, len, cn);
-    if constexpr (kind == Norm::Squares) return addRun<Term::Square>(a, b, mask, total, len, cn);
+    if constexpr (kind == Norm::Magnitudes) return addRuns<Term::Magnitude>(a, b, mask, total, len, run, cn);
+    if constexpr (kind == Norm::Squares) return addRuns<Term::Square>(a, b, mask, total, len, run, cn);
 }
 
 template <Norm kind>
-constexpr auto normTab = byDepth([]<class T>() -> NormFunc { return takeRun<kind, T>; });
+constexpr auto normTab = byDepth([]<class T>() -> NormFunc { return takeRuns<kind, T>; });
 
 // Half-precision numbers are read in runs of 1024 elements.
 double takeHalves(NormFunc func, const uchar* src1, const uchar* src2, const uchar* mask, double total, int len,
-                  int cn) {
+                  int run, int cn) {
     AutoBuffer<float> buffer(size_t(len) * cn * 2);
     const uchar* floats[2] = {};
     for (int i = 0; i < 2; i++) {
@@ -175,7 +185,7 @@ double takeHalves(NormFunc func, const uchar* src1, const uchar* src2, const uch
         hal::cvt16f32f(src, dst, len * cn);
         floats[i] = reinterpret_cast<const uchar*>(dst);
     }
-    return func(floats[0], floats[1], mask, total, len, cn);
+    return func(floats[0], floats[1], mask, total, len, run, cn);
 }
 
 // An empty second array stands for none.
@@ -183,9 +193,9 @@ double measure(const Mat& src1, const Mat& src2, const Mat& mask, int kind) {
     double total = 0;
     if (kind == NORM_HAMMING || kind == NORM_HAMMING2) {
         const int cell = kind == NORM_HAMMING ? 1 : 2;
-        forRuns(
-            1 << 27,  // whose bits an int can count
-            [&](auto p, int len) {
+        forJoinedRuns(
+            1 << 27, INT_MAX,  // whose bits an int can count
+            [&](auto p, int len, int) {
                 total += p[1] ? hal::normHamming(p[0], p[1], len, cell) : hal::normHamming(p[0], len, cell);
             },
             src1, src2);
@@ -195,10 +205,11 @@ double measure(const Mat& src1, const Mat& src2, const Mat& mask, int kind) {
     const int depth = src1.depth(), cn = src1.channels();
     const bool half = depth == KX_16F;
     const NormFunc func = tab[kind >> 1][half ? KX_32F : depth];
-    forRuns(
-        half ? 1024 : INT_MAX,
-        [&](auto p, int len) {
-            total = half ? takeHalves(func, p[0], p[1], p[2], total, len, cn) : func(p[0], p[1], p[2], total, len, cn);
+    forJoinedRuns(
+        half ? 1024 : INT_MAX, INT_MAX,
+        [&](auto p, int len, int run) {
+            total = half ? takeHalves(func, p[0], p[1], p[2], total, len, run, cn)
+                         : func(p[0], p[1], p[2], total, len, run, cn);
         },
         src1, src2, mask);
     return kind == NORM_L2 ? std::sqrt(total) : total;

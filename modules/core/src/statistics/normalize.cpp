@@ -26,9 +26,10 @@ void scaleWithin(const Bounds& bounds, Mat src, OutputArray _dst, double scale, 
     const D low = saturate_cast<D>(bounds.low), high = saturate_cast<D>(bounds.high);
     const Mat dst = createOutput(_dst, src, KX_MAKETYPE(depth, cn), {&src});
     double params[] = {scale, shift};
-    forRuns(
-        std::is_integral_v<D> ? INT_MAX : 4096 / cn,  // how halves are rounded depends on where a row ends
-        [&](auto p, int len) {
+    constexpr bool isWhole = std::is_integral_v<D>;  // how halves are rounded depends on where a row ends
+    forJoinedRuns<1>(
+        isWhole ? INT_MAX : 4096 / cn, isWhole ? 1 : INT_MAX,
+        [&](auto p, int len, int) {
             convert(p[0], 0, nullptr, 0, p[1], 0, len * cn, 1, params);
             D* const values = reinterpret_cast<D*>(p[1]);
             for (int i = 0; i < len * cn; i++) values[i] = std::clamp(values[i], low, high);

@@ -140,26 +140,31 @@ private:
     Bits start_;
 };
 
+template <Term term, int Group>
+double addInBinades(double sum, const float* p, size_t n) {
+    using Blocks = Binade<term, Group>;
+    while (n >= Blocks::length) {
+        int done = 0;
+        if (Blocks::has(sum)) {
+            const Blocks binade(sum);
+            for (; n >= Blocks::length; p += done, n -= done) {
+                done = binade.add(sum, p);
+                if (done < Blocks::length) break;
+            }
+            if (n < Blocks::length) break;
+        }
+        sum = addOneByOne<term, Group>(sum, p + done, Blocks::stride);
+        p += done + Blocks::stride;
+        n -= done + Blocks::stride;
+    }
+    return addOneByOne<term, Group>(sum, p, n);
+}
+
 // The same result as that of addOneByOne.
 template <Term term, int Group, class T>
-double addInOrder(double sum, const T* p, size_t n) {
-    if constexpr (std::is_same_v<T, float> && simd::kFma) {
-        using Blocks = Binade<term, Group>;
-        while (n >= Blocks::length) {
-            int done = 0;
-            if (Blocks::has(sum)) {
-                const Blocks binade(sum);
-                for (; n >= Blocks::length; p += done, n -= done) {
-                    done = binade.add(sum, p);
-                    if (done < Blocks::length) break;
-                }
-                if (n < Blocks::length) break;
-            }
-            sum = addOneByOne<term, Group>(sum, p + done, Blocks::stride);
-            p += done + Blocks::stride;
-            n -= done + Blocks::stride;
-        }
-    }
+inline double addInOrder(double sum, const T* p, size_t n) {
+    if constexpr (std::is_same_v<T, float> && simd::kFma)
+        if (n >= Binade<term, Group>::length) return addInBinades<term, Group>(sum, p, n);
     return addOneByOne<term, Group>(sum, p, n);
 }
 

@@ -186,6 +186,7 @@ void addBytesToRow(const Mat& src, const Mat& dst) {
 
 template <class D>
 void addBytesToColumn(const Mat& src, const Mat& dst) {
+    if (src.cols < 32) return reduceToColumn<Sum, uchar, D>(src, dst);  // short rows, several at a time
     const int cn = src.channels(), most = static_cast<int>(sumLimit(KX_8U));
     const SumFunc add = getSumFunc(KX_8U);
     for (int y = 0; y < src.rows; y++) {

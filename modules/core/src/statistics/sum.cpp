@@ -14,8 +14,11 @@ template <class V, class T, class Sum>
 void addRun(const T* src, size_t len, int cn, Sum* sums) {
     constexpr int period = PeriodSums<V>::period;
     if (period % cn || len < 16) {  // few pixels are not worth adding up all places
-        for (; len > 0; len--, src += cn)
-            for (int c = 0; c < cn; c++) sums[c] += src[c];
+        for (int c = 0; c < cn; c++) {
+            Sum sum = sums[c];
+            for (size_t i = 0; i < len; i++) sum += src[i * cn + c];
+            sums[c] = sum;
+        }
         return;
     }
     for (size_t values = len * cn; values > 0;) {
@@ -48,10 +51,12 @@ SumFunc getSumFunc(int depth) {
 
 size_t addPixels(const Mat& src, const Mat& mask, SumFunc func, Scalar& total) {
     const int cn = src.channels(), depth = src.depth();
+    // Doubles of 16 pixels and more are added up in another order than those of fewer.
+    const size_t joined = depth >= KX_32S ? 15 : INT_MAX;
     size_t count = 0;
-    forRuns(
-        sumLimit(depth),
-        [&](auto p, int len) {
+    forJoinedRuns(
+        sumLimit(depth), joined,
+        [&](auto p, int len, int) {
             if (depth >= KX_32S) {
                 count += func(p[0], p[1], reinterpret_cast<uchar*>(total.val), len, cn);
                 return;
