@@ -261,8 +261,8 @@ void apply(TransformFunc func, Mat src, OutputArray _dst, const Mat& matrix, int
     KX_CheckIn("init", src.dims <= 2, "A.size == arrays[i0]->size");
     const Mat dst = createOutput(_dst, src, KX_MAKETYPE(src.depth(), dcn), {&src});
     const int scn = src.channels();
-    forRuns(
-        INT_MAX, [&](auto p, int n) { func(p[0], p[1], matrix.data, n, scn, dcn); }, src, dst);
+    forJoinedRuns<1>(
+        INT_MAX, INT_MAX, [&](auto p, int n, int) { func(p[0], p[1], matrix.data, n, scn, dcn); }, src, dst);
 }
 
 }  // namespace
