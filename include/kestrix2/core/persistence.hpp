@@ -91,15 +91,16 @@ public:
     size_t ofs = 0;
 
 private:
-    // `node >> width` would shift a number and leave the variable alone. Operators that callers write go first.
+    // `node >> width` would shift a number and leave the variable alone. Operators that callers write go first, even
+    // those that convert the variable as well: they yield to no template.
     struct Variable {
         template <class T, class V = std::remove_reference_t<T>,
                   class = std::enable_if_t<std::is_convertible_v<T, int> && !std::is_const_v<V> &&
                                            (std::is_lvalue_reference_v<T> || std::is_class_v<V>)>>
         Variable(T&&);
     };
-    template <class Node>
-    friend std::enable_if_t<std::is_base_of_v<FileNode, Node>> operator>>(const Node&, Variable) = delete;
+    template <class...>
+    friend void operator>>(const FileNode&, Variable) = delete;
 };
 
 class KX_API FileNodeIterator {

@@ -187,6 +187,8 @@ struct Setting {
 };
 void operator>>(const FileNode&, const Setting&);  // a caller's own
 static_assert(takesFromNode<Setting&> && takesFromNode<Setting>);
+struct Section : FileNode {};
+static_assert(std::is_void_v<decltype(Section() >> Setting())>);
 
 TEST(Storage, WrongUse) {
     FileStorage fs("", FileStorage::WRITE | FileStorage::MEMORY);
