@@ -30,8 +30,9 @@ KX_API void perspectiveTransform(InputArray src, OutputArray dst, InputArray m);
 
 KX_API double determinant(InputArray mtx);
 
-// DECOMP_LU and DECOMP_CHOLESKY return 0 and give zeros for a singular matrix, else 1. DECOMP_SVD, for any shape, and
-// DECOMP_EIG, for symmetric matrices, give the pseudo-inverse and return the smallest singular value over the largest.
+// DECOMP_LU and DECOMP_CHOLESKY return 0 and give zeros for a singular matrix, else 1; one whose diagonal spans more
+// than 1e15 (1e10 for 32F) may pass for singular. DECOMP_SVD, for any shape, and DECOMP_EIG, for symmetric matrices,
+// give the pseudo-inverse and return the smallest singular value over the largest.
 KX_API double invert(InputArray src, OutputArray dst, int method = DECOMP_LU);
 
 // Finds x with a * x = b; each column of b is a system of its own. With more rows than columns the least squares, by
