@@ -82,7 +82,7 @@ int rowsToJoin(const Mat** arrays, int n, size_t most);
 enum class Way { ToBuffer, Back };
 void moveRows(Way way, const Mat& m, int y, int rows, uchar* buffer);
 
-// The narrow views of forJoinedRuns, `together` rows at a time. Apart from it, so that others don't pay for the buffers.
+// The narrow views of forJoinedRuns, `together` rows at a time: apart, so that others don't pay for the buffers.
 template <int outputs, int count, class F>
 [[gnu::noinline]] void joinRuns(const std::array<const Mat*, count>& arrays, int together, F& f) {
     alignas(32) uchar buffers[count][joinedBytes];
