@@ -83,8 +83,8 @@ private:
     std::vector<Complex<T>> turn;
 };
 
-// Those of short lines are asked for again and again, for one small block after the other. They are made once, serve all
-// threads and last as long as the process.
+// Those of short lines are asked for again and again, for one small block after the other. They are made once, serve
+// all threads and last as long as the process.
 template <class T>
 std::shared_ptr<const Cosines<T>> cosinesOf(int length, bool inverse) {
     constexpr int longest = 64;

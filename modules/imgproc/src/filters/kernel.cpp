@@ -29,5 +29,4 @@ Mat_<int> averageInBytes(const Mat& kernel) {
     return taps;
 }
 
-
 }  // namespace kx
