@@ -526,7 +526,7 @@ private:
     bool enterNextRow() {
         if (!m || m->dims != 2) return false;
         const size_t step = m->step.p[0];
-        if (runEnd - m->data + step > m->rows * step) return false;
+        if (size_t(runEnd - m->data) + step > size_t(m->rows) * step) return false;
         ptr = runStart += step;
         runEnd += step;
         return true;
