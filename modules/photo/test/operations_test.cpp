@@ -40,7 +40,7 @@ const Operation operations[] = {
     CALL(createMergeRobertson()->process(exposures(), out(), times, array({256, 1}, KX_32FC3))),
     CALL(createMergeMertens()->process(ins(), rounded())),
     CALL(createTonemap(2.2f)->process(in(floats), out())),
-    CALL(createTonemapDrago(2.2f)->process(in({KX_32F}), out())),
+    CALL(createTonemapDrago(2.2f)->process(array({number(0, 40), number(0, 40)}, KX_32FC3), out())),
     CALL(createTonemapDurand(2.2f)->process(in(floats), out())),
     CALL(createTonemapReinhard(2.2f)->process(in(floats), out())),
 
