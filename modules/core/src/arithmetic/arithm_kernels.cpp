@@ -290,7 +290,8 @@ template <class W, int Block, class T, class D, class Op>
 void compute(const Operands<T, D>& rows, const Op& op) {
     constexpr int N = convert::kBlock;
     static_assert(N % Block == 0);
-    const auto computeRow = [&](const T* a, const T* b, D* d, int n, int width) {
+    // Apart from the loop over the rows, so that its numbers stay in registers.
+    const auto computeRow = [&](const T* a, const T* b, D* d, int n, int width) __attribute__((noinline)) {
         const Op f = op;  // which no store can change: its numbers stay in registers
         int x = 0;
         for (; x <= n - N; x += N) computeVectors<W, Block>(a + x, b + x, d + x, f);

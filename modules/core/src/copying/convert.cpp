@@ -18,6 +18,10 @@ namespace {
 
 using namespace convert;
 
+// Whether the values are converted in a plain loop, which the compiler turns into vector code.
+template <class S, class D>
+constexpr bool isPlain = std::is_integral_v<S> && (std::is_integral_v<D> || (sizeof(S) == 4 && sizeof(D) == 8));
+
 template <class S, class D>
 void convertRow(const S* src, D* dst, int blocks, int width) {
     if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
@@ -25,7 +29,7 @@ void convertRow(const S* src, D* dst, int blocks, int width) {
                           [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });
         forBlocks<kBlock>(src + blocks, dst + blocks, width - blocks,
                           [](const S* s, D* d) { storeValues<Halves::ToEven>(d, loadDoubles(s)); });
-    } else if constexpr (std::is_integral_v<S> && (std::is_integral_v<D> || (sizeof(S) == 4 && sizeof(D) == 8))) {
+    } else if constexpr (isPlain<S, D>) {
         forValues(0, width, [=](int x) { dst[x] = saturate_cast<D>(src[x]); });
     } else {  // single precision holds all that the two depths have in common
         forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
@@ -35,6 +39,11 @@ void convertRow(const S* src, D* dst, int blocks, int width) {
 template <class S, class D>
 void convertRows(const S* src, size_t sstep, D* dst, size_t dstep, int width, int height) {
     constexpr int block = std::is_same_v<S, double> && std::is_integral_v<D> ? 8 : 1;
+    if (isPlain<S, D> && width >= 16) {  // the way through a buffer would take longer
+        for (int y = 0; y < height; y++)
+            convertRow(src + y * (sstep / sizeof(S)), dst + y * (dstep / sizeof(D)), 0, width);
+        return;
+    }
     forJoinedRows(src, sstep, dst, dstep, valuesInBlocks(width, block, src, dst), width, height, convertRow<S, D>);
 }
 

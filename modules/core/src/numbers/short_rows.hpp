@@ -53,7 +53,8 @@ template <class S, class D, class F>
 [[gnu::always_inline]] inline void forJoinedRows(const S* src1, size_t step1, const S* src2, size_t step2, D* dst,
                                                  size_t step, int blocks, int width, int height, F f) {
     JoinedRows joined;
-    const bool isShort = height > 1 && 0 < width && width < 32;
+    // Joining fewer values would take longer than it saves.
+    const bool isShort = height > 3 && 0 < width && width < 32 && size_t(width) * height > 32;
     if (isShort) joined.start({src1, step1}, {src2, step2}, {dst, step}, blocks, width, height);
     do {
         if (isShort) {

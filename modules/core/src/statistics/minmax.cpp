@@ -53,17 +53,19 @@ public:
 
 private:
     void scanValues(const T* src, const uchar* mask, int len) {
+        Search s = *this;  // which no value of src can be a part of, so that it stays in registers
         for (int i = 0; i < len; i++) {
             if (mask && !mask[i]) continue;
-            if (src[i] < min) {
-                min = src[i];
-                minAt = done + i;
+            if (src[i] < s.min) {
+                s.min = src[i];
+                s.minAt = done + i;
             }
-            if (src[i] > max) {
-                max = src[i];
-                maxAt = done + i;
+            if (src[i] > s.max) {
+                s.max = src[i];
+                s.maxAt = done + i;
             }
         }
+        *this = s;
     }
 
     // Looks for the place only in blocks that hold a better value. The last step goes back to end with the run: a value
