@@ -499,7 +499,7 @@ public:
 
     const uchar* operator*() const { return ptr; }
     MatConstIterator& operator++() {
-        if ((ptr += elemSize) >= runEnd && !enterNextRow()) *this = inNextRun(*this, 1);
+        if (__builtin_expect((ptr += elemSize) >= runEnd, 0) && !enterNextRow()) *this = inNextRun(*this, 1);
         return *this;
     }
     MatConstIterator& operator--() {
