@@ -27,15 +27,15 @@ public:
     void allocate(size_t size) {
         if (size > room_) {
             heap_.reset(new T[size]);
-            data_ = heap_.get();
+            if (!heap_) __builtin_unreachable();  // else GCC warns that elements lie beyond the inner room
             room_ = size;
         }
         size_ = size;
     }
 
     size_t size() const { return size_; }
-    T* data() { return data_; }
-    const T* data() const { return data_; }
+    T* data() { return heap_ ? heap_.get() : inline_; }
+    const T* data() const { return heap_ ? heap_.get() : inline_; }
     T& operator[](size_t i) { return data()[i]; }
     const T& operator[](size_t i) const { return data()[i]; }
 
@@ -43,7 +43,6 @@ private:
     size_t size_ = N, room_ = N;
     std::unique_ptr<T[]> heap_;
     T inline_[N];
-    T* data_ = inline_;
 };
 
 }  // namespace kx
