@@ -20,7 +20,7 @@ double weight(int interpolation, double i, double j, double step) {
     if (interpolation == INTER_AREA)
         return std::max(0., std::min(j + 1, (i + 1) * step) - std::max(j, i * step)) / step;
     if (interpolation == enlargedAreas) {  // the part of the result's pixel behind the border between two of the source
-        const double first = std::floor(i * step), second = std::max(0., i + 1 - (first + 1) / step);
+        const double first = std::floor(i * step + 1e-9), second = std::max(0., i + 1 - (first + 1) / step);
         return j == first ? 1 - second : j == first + 1 ? second : 0;
     }
     const double d = std::abs((i + 0.5) * step - 0.5 - j);
@@ -83,9 +83,9 @@ Mat resized(const Mat& src, Size size, int interpolation) {
 
 // Places between pixels are known to single precision, so even floats are off by a little.
 TEST(Resize, FollowsTheDefinition) {
-    const Size sizes[][2] = {{{37, 9}, {71, 23}},  {{100, 40}, {67, 27}}, {{70, 20}, {35, 10}},
-                             {{99, 30}, {33, 10}}, {{61, 13}, {12, 3}},   {{1, 5}, {40, 2}},
-                             {{34, 8}, {50, 5}},   {{300, 7}, {33, 6}},   {{235, 9}, {46, 3}}};
+    const Size sizes[][2] = {{{37, 9}, {71, 23}}, {{100, 40}, {67, 27}}, {{70, 20}, {35, 10}}, {{99, 30}, {33, 10}},
+                             {{61, 13}, {12, 3}}, {{1, 5}, {40, 2}},     {{34, 8}, {50, 5}},   {{300, 7}, {33, 6}},
+                             {{235, 9}, {46, 3}}, {{36, 20}, {40, 22}}};
     for (const auto& [from, to] : sizes)
         for (int depth : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
             for (int cn = 1; cn <= 5; cn++)

@@ -53,8 +53,13 @@ private:
     static float place(int i, double factor, double step, bool byArea, int& pixel) {
         if (byArea) {
             pixel = kxFloor(i * step);
-            const float x = static_cast<float>(std::fma(-(pixel + 1.), factor, i + 1.));
-            return x <= 0 ? 0 : x - std::floor(x);
+            const auto behind = [&] { return static_cast<float>(std::fma(-(pixel + 1.), factor, i + 1.)); };
+            float x = behind();
+            if (x >= 1) {  // the product is a whole number, but for its rounding
+                pixel++;
+                x = behind();
+            }
+            return std::max(0.f, x);
         }
         const double exact = std::fma(i + 0.5, step, -0.5);
         if (exact >= 32768) {  // where floats have too few digits for both parts
