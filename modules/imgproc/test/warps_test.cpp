@@ -235,6 +235,11 @@ TEST(Polar, ThereAndBack) {
             }
     }
     Mat a, b;
+    for (int interpolation : {INTER_CUBIC, INTER_LANCZOS4}) {  // which reach farther across the seam
+        warpPolar(Mat(3, 50, KX_8U, Scalar(200)), a, Size(61, 61), Point2f(30, 30), 50,
+                  interpolation | WARP_FILL_OUTSIDE | WARP_INVERSE_MAP);
+        EXPECT_EQ(countNonZero(a.colRange(35, 61) != 200), 0);
+    }
     linearPolar(src, a, center, 50, INTER_LINEAR | WARP_LOG_RADIUS);
     warpPolar(src, b, src.size(), center, 50, INTER_LINEAR);
     EXPECT_TRUE(same(a, b));

@@ -55,11 +55,13 @@ void mapToPolar(Mat& mapx, Mat& mapy, Size polar, Point2f center, double extent,
 void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double extent, int flags) {
     const bool isLog = flags & WARP_LOG_RADIUS, toImage = flags & WARP_INVERSE_MAP;
     const int interpolation = flags & INTER_MASK;
+    const int reach = interpolation == INTER_LANCZOS4 ? 4 : interpolation == INTER_CUBIC ? 2 : 1;  // in rows
     const int borderType = flags & WARP_FILL_OUTSIDE ? BORDER_CONSTANT : BORDER_TRANSPARENT;
     Mat src = _src.getMat();
     const Size polar = src.size();
     if (toImage) {
-        copyMakeBorder(_src, src, 1, 1, 0, 0, BORDER_WRAP | BORDER_ISOLATED);  // the last angle leads to the first one
+        // The last angle leads to the first one.
+        copyMakeBorder(_src, src, reach, reach, 0, 0, BORDER_WRAP | BORDER_ISOLATED);
         KX_CheckIn("warpPolar", !polar.empty(), "!ssize.empty()");
     }
     if (!dsize.empty())
@@ -68,7 +70,7 @@ void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double e
     Mat mapx(dsize, KX_32F), mapy(dsize, KX_32F);
     if (toImage) {
         mapToPolar(mapx, mapy, polar, center, extent, isLog);
-        add(mapy, Scalar(1), mapy);
+        add(mapy, Scalar(reach), mapy);
     } else {
         KX_AssertIn("warpPolar", !dsize.empty());
         mapToImage(mapx, mapy, center, extent, isLog);
