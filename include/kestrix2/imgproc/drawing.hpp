@@ -5,9 +5,9 @@
 // (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
 // filled when it is FILLED.
 //
-// What leaves the image is cut at its edge first, to a whole pixel: lines of a plan that is drawn in tiles may be off
-// by one where the tiles meet. Ellipses, and circles that are thick or smooth, are polygons with 72 corners, 1 pixel
-// too small between them at a radius of 1000.
+// Lines that are thick or smooth, or begin between pixels, are cut at the image's edge first: in a plan that is drawn
+// in tiles they may be off by one where the tiles meet. Ellipses, and circles that are thick or smooth, are polygons
+// with 72 corners, 1 pixel too small between them at a radius of 1000.
 #pragma once
 
 #include <vector>
@@ -120,7 +120,8 @@ KX_API Size getTextSize(const String& text, int fontFace, double fontScale, int 
 // The scale that gives this size to capital letters.
 KX_API double getFontScaleFromHeight(int fontFace, int pixelHeight, int thickness = 1);
 
-// Cuts a line to what lies within the image or rectangle; false if nothing does.
+// Cuts a line to what lies within the image or rectangle; false if nothing does. The new ends are whole pixels: between
+// them, the line may run beside the old one.
 KX_API bool clipLine(Size2l imgSize, Point2l& pt1, Point2l& pt2);
 KX_API bool clipLine(Size imgSize, Point& pt1, Point& pt2);
 KX_API bool clipLine(Rect imgRect, Point& pt1, Point& pt2);
@@ -130,7 +131,7 @@ KX_API bool clipLine(Rect imgRect, Point& pt1, Point& pt2);
 //     LineIterator it(img, a, b);
 //     for (int i = 0; i < it.pixelCount; i++, ++it) ...*it...
 //
-// The part of the line outside the image is left out. `leftToRight` starts at the left end.
+// Pixels outside the image are left out, which moves none of the others. `leftToRight` starts at the left end.
 class KX_API LineIterator {
 public:
     LineIterator(const Mat& img, Point pt1, Point pt2, int connectivity = 8, bool leftToRight = false);

@@ -78,39 +78,67 @@ TEST(Lines, DrawTheStatedPixels) {
     for (const auto& [name, draw, expected] : cases) EXPECT_EQ(picture(8, 4, draw), expected) << name;
 }
 
+// In a part of an image a line has the pixels that the whole one has there, and they lie where it leads.
 TEST(Lines, AreWalkedAsTheyAreDrawn) {
     RNG random(5);
+    const Rect part(9, 9, 20, 11);
     for (int i = 0; i < 500; i++) {
-        const Point a(random.uniform(-9, 30), random.uniform(-9, 20)),
-            b(random.uniform(-9, 30), random.uniform(-9, 20));
+        const Point a(random.uniform(0, 39), random.uniform(0, 29)), b(random.uniform(0, 39), random.uniform(0, 29));
         const int connectivity = i % 2 ? 8 : 4;
         const bool leftToRight = i % 4 < 2;
-        Mat walked(11, 20, KX_8UC3, Scalar(0)), plain = walked.clone();
-        LineIterator it(walked, a, b, connectivity, leftToRight);
-        Point p1 = a, p2 = b, last;
-        EXPECT_EQ(it.pixelCount > 0, clipLine(Size(20, 11), p1, p2));
-        if (leftToRight && p2.x < p1.x) std::swap(p1, p2);
+        SCOPED_TRACE(i);
+        Mat whole(29, 39, KX_8UC3, Scalar(0)), walked = whole(part).clone(), plain = walked.clone();
+        LineIterator it(whole, a, b, connectivity, leftToRight);
+        LineIterator inPart(walked, a - part.tl(), b - part.tl(), connectivity, leftToRight);
+        const bool swaps = leftToRight && b.x < a.x;
+        EXPECT_EQ(it.pos(), swaps ? b : a);
+        const Point way = b - a;
+        const int along = std::max(std::abs(way.x), std::abs(way.y)),
+                  aside = std::min(std::abs(way.x), std::abs(way.y));
+        Point last;
+        int n = 0;
         for (int k = 0; k < it.pixelCount; k++, ++it) {
-            const Point p = it.pos();
-            if (k == 0) {
-                EXPECT_EQ(p, p1);
-            }
-            const int dx = std::abs(p.x - last.x), dy = std::abs(p.y - last.y);
+            const Point p = it.pos(), step = p - last;
             if (k > 0) {
-                EXPECT_TRUE(connectivity == 8 ? std::max(dx, dy) == 1 : dx + dy == 1);
+                EXPECT_EQ(connectivity == 8 ? std::max(std::abs(step.x), std::abs(step.y))
+                                            : std::abs(step.x) + std::abs(step.y),
+                          1);
             }
+            EXPECT_LE(2 * std::abs((p - a).cross(way)), connectivity == 8 ? along : along + aside);
             last = p;
-            std::memset(*it, 7, 3);
+            if (!part.contains(p)) continue;
+            ASSERT_LT(n++, inPart.pixelCount);
+            EXPECT_EQ(inPart.pos(), p - part.tl());
+            std::memset(*inPart, 7, 3);
+            ++inPart;
         }
-        if (it.pixelCount > 0) {
-            EXPECT_EQ(last, p2);
-        }
-        line(plain, a, b, Scalar::all(7), 1, connectivity);
-        if (leftToRight || connectivity == 8) {
-            EXPECT_EQ(countNonZero(plain.reshape(1)), countNonZero(walked.reshape(1)));
-        }
+        EXPECT_EQ(last, swaps ? a : b);
+        EXPECT_EQ(n, inPart.pixelCount);
+        line(plain, a - part.tl(), b - part.tl(), Scalar::all(7), 1, connectivity);
         if (leftToRight) {
             EXPECT_TRUE(same(walked, plain));
+        }
+    }
+}
+
+// However far away their ends are, lines cross the image where they lead. Not a step leaves it.
+TEST(Lines, HaveFarEnds) {
+    RNG random(6);
+    Mat m(30, 50, KX_8U);
+    for (int i = 0; i < 4000; i++) {
+        const int far = i % 2 ? INT_MAX - 100 : 1 << random.uniform(10, 31), near = random.uniform(-40, 40);
+        Point middle(random.uniform(0, 50), random.uniform(0, 30)), way(far, i % 3 ? near : random.uniform(-far, far));
+        if (i % 5 < 2) std::swap(way.x, way.y);
+        const int connectivity = i % 7 < 3 ? 4 : 8;
+        LineIterator it(m, middle - way, middle + way, connectivity);
+        ASSERT_GT(it.pixelCount, 0);
+        Point last = it.pos();
+        for (int k = 0; k < it.pixelCount; k++, ++it) {
+            const Point p = it.pos(), step = p - last;
+            ASSERT_TRUE(*it >= m.data && p.y < m.rows && std::abs(step.x) <= 1 && std::abs(step.y) <= 1);
+            const Point2d d = p - middle;
+            ASSERT_LE(std::abs(d.x * way.y - d.y * way.x), (connectivity == 8 ? 0.5001 : 1.0001) * far);
+            last = p;
         }
     }
 }

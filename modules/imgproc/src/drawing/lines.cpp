@@ -57,6 +57,25 @@ bool clipLine(Rect rect, Point& pt1, Point& pt2) {
     return visible;
 }
 
+namespace {
+
+// One axis of a line's way through an image, counted from the side where such a line comes in.
+struct Way {
+    Way(int from, int to, int size_, int step_)
+        : size(size_),
+          begin(to < from ? size - 1 - from : from),
+          end(begin + std::abs(int64(to) - from)),
+          step(to < from ? -step_ : step_) {}
+
+    bool isOutside() const { return begin >= size || end < 0; }
+    ptrdiff_t offset() const { return (step < 0 ? begin - (size - 1) : begin) * step; }
+
+    int64 size, begin, end;
+    int step;  // in bytes
+};
+
+}  // namespace
+
 LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivity, bool leftToRight)
     : current(img.data),
       origin(img.data),
@@ -70,30 +89,57 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
       extraStep(0) {
     KX_Assert(connectivity == 8 || connectivity == 4);
     KX_Require(img.step[0] + img.elemSize() <= INT_MAX, Error::OutOfRange, "The rows are too long");
-    if (!clipLine(Size(img.cols, img.rows), pt1, pt2)) return;
+    if (leftToRight && pt2.x < pt1.x) std::swap(pt1, pt2);
+    Way along(pt1.x, pt2.x, img.cols, static_cast<int>(img.elemSize()));
+    Way aside(pt1.y, pt2.y, img.rows, static_cast<int>(img.step[0]));
+    if (along.isOutside() || aside.isOutside()) return;
     rowStride = static_cast<int>(img.step[0]);
     pixelBytes = static_cast<int>(img.elemSize());
+    if (aside.end - aside.begin > along.end - along.begin) std::swap(along, aside);
 
-    if (leftToRight && pt2.x < pt1.x) std::swap(pt1, pt2);
-    current = img.data + pt1.y * ptrdiff_t(img.step[0]) + ptrdiff_t(pt1.x) * pixelBytes;
-    int along = std::abs(pt2.x - pt1.x), aside = std::abs(pt2.y - pt1.y);
-    int alongStep = pt2.x < pt1.x ? -pixelBytes : pixelBytes, asideStep = pt2.y < pt1.y ? -rowStride : rowStride;
-    if (aside > along) {
-        std::swap(along, aside);
-        std::swap(alongStep, asideStep);
+    // Of all steps, `extra` ones lead aside. With 4 neighbours these don't lead along.
+    const bool isDiagonal = connectivity == 8;
+    int64 extra = aside.end - aside.begin, steps = along.end - along.begin + (isDiagonal ? 0 : extra);
+    int64 error = steps - 2 * extra;
+    // How many steps it takes to get so far, if `some` of all lead there.
+    const auto count = [&](int64 distance, int64 some, int64 phase) {
+        return static_cast<int64>((static_cast<__int128>(2 * steps) * (distance - 1) + phase) / (2 * some)) + 1;
+    };
+    const auto stepsAlong = [&](int64 distance) {
+        const int64 some = steps - extra;
+        return isDiagonal ? distance : count(distance, some, 2 * some - error - 1);
+    };
+    const auto stepsAside = [&](int64 distance) { return count(distance, extra, 2 * extra + error); };
+
+    // The part before the image is skipped, not cut off: the line keeps to its pixels.
+    int64 skipped = 0;
+    if (along.begin < 0) skipped = stepsAlong(-along.begin);
+    if (aside.begin < 0) skipped = std::max(skipped, stepsAside(-aside.begin));
+    int64 left = steps - skipped + 1;
+    if (skipped > 0) {
+        const __int128 sum = static_cast<__int128>(2 * extra) * skipped;
+        const int64 moved = static_cast<int64>((sum + steps - 1) / (2 * steps));
+        error += static_cast<int64>(static_cast<__int128>(2 * steps) * moved - sum);
+        aside.begin += moved;
+        along.begin += isDiagonal ? skipped : skipped - moved;
+        if (along.begin >= along.size || aside.begin >= aside.size) return;
     }
-    baseDelta = -2 * aside;
-    baseStep = alongStep;
-    if (connectivity == 8) {
-        errorTerm = along - 2 * aside;
-        extraDelta = 2 * along;
-        extraStep = asideStep;
-        pixelCount = along + 1;
-    } else {
-        extraDelta = 2 * along + 2 * aside;
-        extraStep = asideStep - alongStep;
-        pixelCount = along + aside + 1;
+    // Very long lines have terms that are too large. Rounded like this, a place midway between two pixels stays one.
+    while (steps >= 1 << 29) {
+        steps = (steps + 1) >> 1;
+        extra >>= 1;
+        error = std::clamp((error + 1) >> 1, -2 * extra, 2 * (steps - extra) - 1);
     }
+    if (along.end >= along.size) left = std::min(left, stepsAlong(along.size - along.begin));
+    if (aside.end >= aside.size && extra > 0) left = std::min(left, stepsAside(aside.size - aside.begin));
+
+    current = img.data + along.offset() + aside.offset();
+    pixelCount = static_cast<int>(left);
+    errorTerm = static_cast<int>(error);
+    baseDelta = static_cast<int>(-2 * extra);
+    extraDelta = static_cast<int>(2 * steps);
+    baseStep = along.step;
+    extraStep = isDiagonal ? aside.step : aside.step - along.step;
 }
 
 void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connectivity) {
