@@ -199,6 +199,21 @@ TEST(Morphology, Compounds) {
     }
 }
 
+// Whatever the kernel's anchor, a square in which it fits is neither a spot nor a hole.
+TEST(Morphology, HatsOfSquaresAreEmpty) {
+    Mat square(30, 30, KX_8U, Scalar(50)), dst;
+    square(Rect(8, 7, 12, 13)) = Scalar(200);
+    for (const Point anchor : {Point(-1, -1), Point(0, 0), Point(3, 1)})
+        for (const Mat& kernel :
+             {getStructuringElement(MORPH_RECT, {4, 2}), Mat(Mat_<uchar>{{1, 1, 0, 1}, {1, 0, 0, 1}})})
+            for (const int iterations : {1, 2}) {
+                morphologyEx(square, dst, MORPH_TOP_HAT, kernel, anchor, iterations);
+                EXPECT_EQ(countNonZero(dst), 0) << anchor << iterations;
+                morphologyEx(255 - square, dst, MORPH_BLACK_HAT, kernel, anchor, iterations);
+                EXPECT_EQ(countNonZero(dst), 0) << anchor << iterations;
+            }
+}
+
 TEST(Morphology, HitOrMiss) {
     const Mat src = Mat_<uchar>{{0, 0, 0, 0}, {0, 255, 255, 0}, {0, 0, 255, 0}};
     const Mat corner = Mat_<int>{{0, -1, 0}, {1, 1, -1}, {0, 1, 0}};  // upper right

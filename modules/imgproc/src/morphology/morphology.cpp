@@ -93,6 +93,13 @@ public:
         borderValue_ = surroundingValue(op, type, value, isRectangle || kernel.at<uchar>(anchor_));
     }
 
+    // By half a circle: where a neighbour was looked for, it now looks back.
+    void turn() {
+        anchor_ = Point(ksize_.width - 1, ksize_.height - 1) - anchor_;
+        std::reverse(runs_.begin(), runs_.end());
+        for (Run& run : runs_) run = {ksize_.height - 1 - run.y, ksize_.width - run.x - run.length, run.length};
+    }
+
     // `dst` may be `src`. A view sees the pixels around it, but a result that is filtered again doesn't: what lies
     // around it belongs to another image. It comes with BORDER_ISOLATED.
     void operator()(const Mat& src, OutputArray dst, int isolated = 0) const {
@@ -295,13 +302,14 @@ void morphologyEx(InputArray _src, OutputArray _dst, int op, InputArray _kernel,
     if (kernel.empty()) kernel = getStructuringElement(MORPH_RECT, Size(3, 3));
     if (op == MORPH_HIT_OR_MISS) return hitOrMiss(src, _dst, kernel, anchor, iterations, borderType, borderValue);
 
-    const Morphology erosion(MORPH_ERODE, src.type(), kernel, anchor, iterations, borderType, borderValue);
-    const Morphology dilation(MORPH_DILATE, src.type(), kernel, anchor, iterations, borderType, borderValue);
+    Morphology erosion(MORPH_ERODE, src.type(), kernel, anchor, iterations, borderType, borderValue);
+    Morphology dilation(MORPH_DILATE, src.type(), kernel, anchor, iterations, borderType, borderValue);
     if (op == MORPH_ERODE) return erosion(src, _dst);
     if (op == MORPH_DILATE) return dilation(src, _dst);
 
     const bool isErosionFirst = op != MORPH_CLOSE && op != MORPH_BLACK_HAT;
-    const Morphology &first = isErosionFirst ? erosion : dilation, &second = isErosionFirst ? dilation : erosion;
+    Morphology &first = isErosionFirst ? erosion : dilation, &second = isErosionFirst ? dilation : erosion;
+    if (op != MORPH_GRADIENT) second.turn();  // or the image would move
     if (op == MORPH_OPEN || op == MORPH_CLOSE) {
         first(src, _dst);
         second(_dst.getMat(), _dst, BORDER_ISOLATED);
