@@ -103,10 +103,11 @@ TEST(Histogram, CountsAndProjectsByDefinition) {
 TEST(Histogram, Accumulates) {
     const Mat image(4, 4, KX_8U, Scalar(3));
     Mat hist(8, 1, KX_32F, Scalar(2.5));
+    hist.at<float>(7, 0) = NAN;
     const float* const memory = hist.ptr<float>();
     calcHist(std::vector{image}, {}, noArray(), hist, {8}, {0, 8}, true);
     EXPECT_EQ(hist.ptr<float>(), memory);
-    EXPECT_TRUE(same(hist, Mat_<float>({2, 2, 2, 18, 2, 2, 2, 2})));
+    EXPECT_TRUE(same(hist, Mat_<float>({2.5, 2.5, 2.5, 18.5, 2.5, 2.5, 2.5, 0})));
     Mat other(2, 4, KX_32F, Scalar(2.5));  // doesn't fit, and its memory is free for the one that does
     calcHist(std::vector{image}, {}, noArray(), other, {8}, {0, 8}, true);
     EXPECT_EQ(sum(other)[0], 16);
@@ -114,7 +115,7 @@ TEST(Histogram, Accumulates) {
     // Nothing is lost when a call is refused.
     EXPECT_ERROR(-215, "mask.size() == imsize && mask.channels() == 1",
                  calcHist(std::vector{image}, {}, Mat(1, 1, KX_8U), hist, {8}, {0, 8}, true));
-    EXPECT_EQ(hist.at<float>(3, 0), 18);
+    EXPECT_EQ(hist.at<float>(3, 0), 18.5);
 
     const int size = 8;
     SparseMat sparse;
@@ -122,6 +123,9 @@ TEST(Histogram, Accumulates) {
     EXPECT_EQ(sparse.storedCount(), 1u);
     EXPECT_EQ(sparse.value<float>(0), 32);
     EXPECT_EQ(sparse.type(), KX_32F);
+    sparse.ref<float>(0) = 0.25;
+    calcHist(&image, 1, nullptr, noArray(), sparse, 1, &size, nullptr, true, true);
+    EXPECT_EQ(sparse.value<float>(0), 16.25);
 
     // More than integers can count.
     const Mat many(512, 512, KX_8U, Scalar(3));

@@ -28,8 +28,8 @@ void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
     });
 }
 
-// Floats can't count beyond 2^24: integers do it in the memory of the histogram, or doubles elsewhere where there may
-// be too many pixels for them.
+// Floats can't count beyond 2^24: integers do it in the memory of the histogram, or doubles elsewhere where bins hold
+// fractions or there may be too many pixels.
 template <class Count>
 void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
     if (const Mat bytes = finder.bytes(); !bytes.empty() && mask.empty()) {
@@ -66,7 +66,21 @@ double roomFor(const BinFinder& finder) {
     return INT_MAX - static_cast<double>(finder.size().width) * finder.size().height;
 }
 
-float toWhole(float v) { return v == v ? std::rint(v) : 0; }
+// Whether integers can go on from all bins.
+bool areCounts(const Mat& hist, float room) {
+    int others = 0;
+    forRuns(
+        1 << 30,
+        [&](const auto& p, int n) {
+            const float* const bins = reinterpret_cast<float*>(p[0]);
+            int found = 0;
+            for (int i = 0; i < n; i++)
+                found |= !((bins[i] >= INT_MIN) & (bins[i] < room) & (bins[i] == std::rint(bins[i])));
+            others |= found;
+        },
+        hist);
+    return !others;
+}
 
 }  // namespace
 
@@ -89,20 +103,14 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     const bool isContinued = before.data == hist.data && before.total() == hist.total();
     const double room = roomFor(finder);
     if (!isContinued) hist = Scalar();
-    if (isContinued ? checkRange(hist, true, nullptr, INT_MIN, room) : room >= 0) {
+    if (isContinued ? areCounts(hist, static_cast<float>(room)) : room >= 0) {
         Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
         if (isContinued) hist.convertTo(counts, KX_32S);
         count<int>(finder, mask, counts, dims);
         counts.convertTo(hist, KX_32F);
         return;
     }
-    forRuns(
-        1 << 30,
-        [](const auto& p, int n) {
-            float* const bins = reinterpret_cast<float*>(p[0]);
-            std::transform(bins, bins + n, bins, toWhole);
-        },
-        hist);
+    patchNaNs(hist, 0);
     Mat counts;
     hist.convertTo(counts, KX_64F);
     count<double>(finder, mask, counts, dims);
@@ -124,15 +132,15 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
         hist.type() == KX_32F && hist.dims() == dims && std::equal(histSize, histSize + dims, hist.size());
     if (!accumulate || !fits) hist.create(dims, histSize, KX_32F);
     const double room = roomFor(finder);
-    bool hasRoom = room >= 0;
-    each([&](float v, int) { hasRoom &= std::abs(v) < room; });
-    if (hasRoom) {
+    bool areWhole = room >= 0;
+    each([&](float v, int) { areWhole &= std::abs(v) < room && v == std::rint(v); });
+    if (areWhole) {
         each([](float from, int& to) { to = kxRound(from); });
         count<int>(finder, mask, hist, dims);
         each([](float& to, int from) { to = static_cast<float>(from); });
         return;
     }
-    each([](float& v, int) { v = toWhole(v); });
+    each([](float& v, int) { v = v == v ? v : 0; });
     SparseMat counts;
     hist.convertTo(counts, KX_64F);
     count<double>(finder, mask, counts, dims);
