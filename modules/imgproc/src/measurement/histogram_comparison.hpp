@@ -13,12 +13,15 @@ struct BinSums {
 
     double correlation(double binCount) const {
         const double inverse = 1 / binCount, covariance = std::fma(-(s1 * s2), inverse, s12);
-        const double variances = std::fma(-(s1 * s1), inverse, s11) * std::fma(-(s2 * s2), inverse, s22);
-        return std::abs(variances) > DBL_EPSILON ? covariance / std::sqrt(variances) : 1;
+        const double v1 = std::fma(-(s1 * s1), inverse, s11), v2 = std::fma(-(s2 * s2), inverse, s22);
+        // Below this part of the squares lies what rounding leaves of a constant.
+        const double noise = std::min(4 * binCount * DBL_EPSILON, 0.5);
+        const bool varies = v1 * v2 > DBL_EPSILON || (v1 > noise * s11 && v2 > noise * s22);
+        return varies ? covariance / std::sqrt(v1 * v2) : 1;
     }
     // `roots` is the sum of the roots of the products.
     double bhattacharyya(double roots) const {
-        const double scale = std::abs(s1 * s2) > FLT_EPSILON ? 1 / std::sqrt(s1 * s2) : 1;
+        const double scale = s1 * s2 > 0 || s1 * s2 < -FLT_EPSILON ? 1 / std::sqrt(s1 * s2) : 1;
         return std::sqrt(std::max(std::fma(-roots, scale, 1.), 0.));
     }
 };
