@@ -352,7 +352,8 @@ void bilateralFilter(InputArray _src, OutputArray _dst, int diameter, double sig
     double lowest = 0, highest = 0;
     if (depth == KX_32F) {
         minMaxLoc(src.reshape(1), &lowest, &highest);
-        if (std::abs(lowest - highest) < FLT_EPSILON) return src.copyTo(_dst);
+        const double largest = std::max(std::abs(lowest), std::abs(highest));
+        if (lowest == highest || highest - lowest < FLT_EPSILON * std::min(1., 1024 * largest)) return src.copyTo(_dst);
     }
     Mat padded;
     copyMakeBorder(src, padded, radius, radius, radius, radius, borderType, Scalar());
