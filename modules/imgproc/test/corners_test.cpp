@@ -118,6 +118,17 @@ TEST(CornerMeasures, SecondDerivativesBendAtCorners) {
         }
 }
 
+TEST(CornerMeasures, SlopesHaveADirectionHoweverWeak) {
+    Mat slope(9, 9, KX_32F), result;
+    for (const float strength : {1.f, 1e-4f}) {
+        for (int y = 0; y < 9; y++) slope.row(y) = Scalar(y * strength);
+        cornerEigenValsAndVecs(slope, result, 3);
+        EXPECT_EQ(Vec4f(result.ptr<float>(4) + 6 * 4 + 2), Vec4f(0, 1, -1, 0)) << strength;
+        cornerEigenValsAndVecs(slope.t(), result, 3);
+        EXPECT_EQ(Vec4f(result.ptr<float>(4) + 6 * 4 + 2), Vec4f(1, 0, 0, -1)) << strength;
+    }
+}
+
 TEST(CornerMeasures, FitArraysOfFloatsAndTheOnesOfC) {
     const Mat src = rectangle(KX_8U);
     Mat expected, wide(40, 360, KX_32F);

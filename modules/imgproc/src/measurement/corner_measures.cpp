@@ -230,18 +230,17 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
 }
 
 // The unit eigenvector of the eigenvalue, as rows of a 2x2 matrix with a, b and c tell it. The second row serves where
-// the first one vanishes.
-void writeEigenvector(double a, double b, double c, double eigenvalue, float* out) {
-    double x = b, y = eigenvalue - a;
-    if (std::abs(x) + std::abs(y) < 1e-4) {
-        x = eigenvalue - c;
-        y = b;
-        const double size = std::abs(x) + std::abs(y);
-        if (size < 1e-4) {
-            const double scale = 1 / (size + FLT_EPSILON);
-            x *= scale;
-            y *= scale;
-        }
+// the first one is weak, unless it vanishes itself. Inline, or the loop over the pixels isn't turned into vector code.
+inline void writeEigenvector(double a, double b, double c, double eigenvalue, float* out) {
+    const double u = eigenvalue - a, v = eigenvalue - c;
+    const double first = std::abs(b) + std::abs(u), second = std::abs(b) + std::abs(v);
+    const bool isSecond = (first < 1e-4) & ((second >= first) | (second >= 1e-12));
+    double x = isSecond ? v : b, y = isSecond ? b : u;
+    const double size = isSecond ? second : first;
+    if (size < 1e-4) {
+        const double scale = 1 / (size + FLT_EPSILON);
+        x *= scale;
+        y *= scale;
     }
     const double norm = 1 / std::sqrt(std::fma(x, x, y * y) + DBL_EPSILON);
     out[0] = static_cast<float>(x * norm);
