@@ -25,8 +25,7 @@ public:
 };
 
 // Moves every image by whole pixels until it lies over the middle one. It compares which pixels are brighter than the
-// median, so the exposures may differ; times and response have no effect. Pictures full of small things need a small
-// `max_bits`, such as 4 for shifts below 16.
+// median, so the exposures may differ; times and response have no effect.
 class KX_API AlignMTB : public AlignExposures {
 public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;

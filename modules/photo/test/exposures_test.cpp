@@ -307,6 +307,11 @@ TEST(Exposures, Alignment) {
     EXPECT_EQ(shiftOf(horizon, higher, 8), Point(0, 5));
     EXPECT_EQ(shiftOf(higher, horizon, 8), Point(0, -5));
 
+    // Gravel has no larger shapes to go by.
+    Mat gravel(140, 180, KX_32F);
+    random.fill(gravel, RNG::NORMAL, 100, 40);
+    EXPECT_EQ(shiftOf(gravel(Rect(10, 10, 160, 120)), gravel(Rect(17, 5, 160, 120)), 4), Point(7, -5));
+
     // More levels than so few rows can have.
     Mat gray;
     cvtColor(images[1], gray, COLOR_RGB_TO_GRAY);

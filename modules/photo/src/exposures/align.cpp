@@ -13,6 +13,7 @@
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "kestrix2/core/lut.hpp"
 #include "kestrix2/imgproc/color.hpp"
+#include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
 #include "kestrix2/photo/hal/exposures.hpp"
 #include "photo/src/exposures/settings.hpp"
@@ -31,14 +32,11 @@ int medianOf(const Mat& image) {
     return median;
 }
 
-// Every second pixel of every second row.
+// Means of 2 x 2 pixels: single ones would show another pattern after every shift.
 Mat halved(const Mat& image) {
-    Mat small(image.rows / 2, image.cols / 2, KX_8U);
-    for (int y = 0; y < small.rows; y++) {
-        const uchar* const src = image.ptr(2 * y);
-        uchar* const dst = small.ptr(y);
-        for (int x = 0; x < small.cols; x++) dst[x] = src[2 * x];
-    }
+    const Size size = image.size() / 2;
+    Mat small;
+    resize(image(Rect(Point(), size * 2)), small, size, 0, 0, INTER_AREA);
     return small;
 }
 
