@@ -211,20 +211,26 @@ TEST(Exposures, Fusion) {
             total += weight;
         }
         std::vector<Mat> result(top + 1), details, shares;
+        Scalar brightness;
         for (size_t i = 0; i < images.size(); i++) {
             Mat v;
             images[i].convertTo(v, KX_32F, 1 / 255.);
             buildPyramid(v, details, top);
             buildPyramid(weights[i] / total, shares, top);
+            const Scalar average = mean(v);
+            brightness += average * mean(shares[0])[0];
             for (int l = 0; l <= top; l++) {
                 if (l < top) {
                     pyrUp(details[l + 1], up, details[l].size());
                     details[l] = details[l] - up;
+                } else {
+                    details[l] = details[l] - average;
                 }
                 merge(std::vector<Mat>(cn, shares[l]), up);
                 result[l] = i ? Mat(result[l] + details[l].mul(up)) : Mat(details[l].mul(up));
             }
         }
+        result[top] += brightness;
         for (int l = top; l > 0; l--) {
             pyrUp(result[l], up, result[l - 1].size());
             result[l - 1] += up;
@@ -234,14 +240,17 @@ TEST(Exposures, Fusion) {
     const struct {
         int rows, cols, cn, top;
         float contrast, saturation, exposure;
-    } cases[] = {{67, 130, 3, 6, 1, 1, 0},   {67, 130, 3, 6, 1, 1, 1}, {40, 33, 3, 5, 0.5f, 0, 2},
-                 {33, 70, 1, 5, 1, 1, 1.5f}, {1, 40, 3, 0, 0, 1, 1},   {2, 3, 3, 1, 0, 0, 0}};
+    } cases[] = {{67, 130, 3, 3, 1, 1, 0},   {67, 130, 3, 3, 1, 1, 1}, {40, 33, 3, 2, 0.5f, 0, 2},
+                 {33, 70, 1, 2, 1, 1, 1.5f}, {1, 40, 3, 0, 0, 1, 1},   {2, 3, 3, 0, 0, 0, 0}};
     for (const auto& c : cases) {
         std::vector<Mat> images;
         for (int i = 0; i < 3; i++) images.push_back(inner(noise({c.rows + 2, c.cols + 2}, KX_8UC(c.cn), i)));
         Mat dst;
         createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
         const Mat expected = fuse(images, c.contrast, c.saturation, c.exposure, c.top);
+        EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
+        for (Mat& image : images) image.convertTo(image, KX_16F);  // the same pictures
+        createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
         EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
     }
     // Gray slopes have no color, tinted ones no contrast, and rounding passes for neither.
@@ -256,7 +265,7 @@ TEST(Exposures, Fusion) {
         }
         Mat dst;
         createMergeMertens()->process(images, dst);
-        EXPECT_LT(norm(dst, fuse(images, 1, 1, 1, 6), NORM_INF), 2e-5) << tint;
+        EXPECT_LT(norm(dst, fuse(images, 1, 1, 1, 3), NORM_INF), 2e-5) << tint;
     }
 }
 

@@ -11,6 +11,7 @@
 #include "imgproc/src/color/luma.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
+#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
 #include "kestrix2/photo/hal/exposures.hpp"
@@ -182,18 +183,29 @@ private:
 // Adds the weighted images of a level to a row of the result: what of them the smaller images don't show.
 template <class T>
 void addDetails(const T* image, float scale, const float* smaller, const float* weight, int n, float* sum) {
-    if (smaller)
-        for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale - smaller[x]);
-    else
-        for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale);
+    for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale - smaller[x]);
 }
 
-// Blends images by their weights with so many levels above this one. Calls write(y, channels) for each row.
+// Of a whole exposure.
+struct Means {
+    Means(const Planes& planes, const Mat& weights) : weight(mean(weights)[0]) {
+        for (size_t c = 0; c < planes.size(); c++)
+            image[c] = mean(planes[c])[0] * (planes[c].depth() == KX_8U ? toUnit : 1);
+    }
+
+    double image[3], weight;
+};
+
+// Blends images by their weights with so many levels above this one, and the means above those: still smaller images
+// would lean to their first corner. Calls write(y, channels) for each row.
 using WriteRow = std::function<void(int, const float* const*)>;
-void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, int levels, const WriteRow& write) {
+void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, const std::vector<Means>& means,
+           int levels, const WriteRow& write) {
     const int rows = weights[0].rows, width = weights[0].cols, channels = static_cast<int>(images[0].size());
     std::vector<Planes> smaller(images.size(), Planes(channels));
     Planes result(channels);
+    const Size half((width + 1) / 2, (rows + 1) / 2);
+    for (Mat& plane : result) plane.create(half, KX_32F);
     if (levels > 0) {
         std::vector<Mat> smallerWeights(weights.size());
         Mat values;
@@ -205,10 +217,18 @@ void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, i
                 pyrDown(plane.depth() == KX_8U ? values : plane, smaller[i][c]);
             }
         }
-        for (Mat& plane : result) plane.create(smallerWeights[0].size(), KX_32F);
-        blend(smaller, smallerWeights, levels - 1, [&](int y, const float* const* sums) {
-            for (int c = 0; c < channels; c++) std::copy_n(sums[c], result[c].cols, result[c].ptr<float>(y));
+        blend(smaller, smallerWeights, means, levels - 1, [&](int y, const float* const* sums) {
+            for (int c = 0; c < channels; c++) std::copy_n(sums[c], half.width, result[c].ptr<float>(y));
         });
+    } else {
+        for (int c = 0; c < channels; c++) {
+            double sum = 0;
+            for (size_t i = 0; i < images.size(); i++) {
+                smaller[i][c] = Mat(half, KX_32F, Scalar(means[i].image[c]));
+                sum += means[i].weight * means[i].image[c];
+            }
+            result[c] = Scalar(sum);
+        }
     }
 
     Enlarger enlarger(width);
@@ -216,12 +236,9 @@ void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, i
     float* const sums[] = {room.data(), room.data() + width + 16, room.data() + 2 * (width + 16)};
     for (int y = 0; y < rows; y++) {
         for (int c = 0; c < channels; c++) {
-            if (levels > 0)
-                std::copy_n(enlarger.row(result[c], y), width, sums[c]);
-            else
-                std::fill_n(sums[c], width, 0.f);
+            std::copy_n(enlarger.row(result[c], y), width, sums[c]);
             for (size_t i = 0; i < images.size(); i++) {
-                const float* const base = levels > 0 ? enlarger.row(smaller[i][c], y) : nullptr;
+                const float* const base = enlarger.row(smaller[i][c], y);
                 const float* const weight = weights[i].ptr<float>(y);
                 const Mat& plane = images[i][c];
                 if (plane.depth() == KX_8U)
@@ -255,10 +272,12 @@ public:
         const std::vector<Mat> weights = findWeights(planes, powers_);
         const Size size = images[0].size();
         const auto shorter = static_cast<float>(std::min(size.width, size.height));
-        const int levels = static_cast<int>(math::log(shorter) / 0.6931472f);
+        const int levels = std::max(static_cast<int>(math::log(shorter) / 0.6931472f) - 3, 0);
+        std::vector<Means> means;
+        for (size_t i = 0; i < images.size(); i++) means.emplace_back(planes[i], weights[i]);
 
         Mat dst = createOutput(_dst, images[0], KX_32FC(channels), {});  // the planes are copies
-        blend(planes, weights, levels, [&](int y, const float* const* sums) {
+        blend(planes, weights, means, levels, [&](int y, const float* const* sums) {
             float* const out = dst.ptr<float>(y);
             if (channels == 1) std::copy_n(sums[0], size.width, out);
             int x = 0;
