@@ -84,10 +84,10 @@ public:
     virtual void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) = 0;
 };
 
-// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. They count by the brightness of a
-// pixel: a strong color comes out paler where one of its channels is cut off at 255, or deeper with a calibrated
-// response. Without a response the camera is taken to be linear, and the radiance comes out 128 times as large as that
-// of `MergeRobertson`.
+// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. Values of 0 and 255 count only
+// where no exposure tells more: what is white in all of them comes out as the brightest light that the shortest one can
+// show. Without a response the camera is taken to be linear, and the radiance comes out 128 times as large as that of
+// `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;

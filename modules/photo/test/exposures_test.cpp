@@ -42,56 +42,35 @@ const std::vector<float> times = {0.25f, 1, 3};
 
 }  // namespace
 
-TEST(Exposures, MergeDebevec) {
+TEST(Exposures, MergesFindTheLight) {
+    const std::vector<float> mixed = {3, 0.25f, 1};
     for (int cn : {1, 3, 4}) {
-        std::vector<Mat> images;
-        for (int i = 0; i < 3; i++) images.push_back(inner(noise({7, 603}, KX_8UC(cn), i)));
-        Mat response(256, 1, KX_32FC(cn)), dst;
-        for (int z = 0; z < 256; z++)
-            for (int c = 0; c < cn; c++) response.ptr<float>(z)[c] = std::pow((z + 1) / 129.f, 1.5f + c);
-        createMergeDebevec()->process(images, dst, times, response);
-        ASSERT_EQ(dst.type(), KX_32FC(cn));
-        for (int y = 0; y < dst.rows; y++)
-            for (int x = 0; x < dst.cols; x++) {
-                double total = 0, sums[4] = {};
-                for (int i = 0; i < 3; i++) {
-                    const uchar* const p = images[i].ptr(y) + x * cn;
-                    double weight = 0;
-                    for (int c = 0; c < cn; c++) weight += p[c] < 128 ? p[c] + 1 : 256 - p[c];
-                    for (int c = 0; c < cn; c++)
-                        sums[c] += weight * (std::log(response.ptr<float>(p[c])[c]) - std::log(times[i]));
-                    total += weight;
+        Mat scene = softScene(7, 603, cn), response(256, 1, KX_32FC(cn)), dst;
+        scene.col(1) = Scalar::all(1e4);  // the sun
+        scene.col(2) = Scalar::all(0);
+        std::vector<Mat> images = photograph(scene, mixed, [](float light) { return 10 * light; });
+        images[1].col(2) = Scalar::all(2);  // noise
+        for (Mat& image : images) image = inner(image);
+        for (int z = 0; z < 256; z++) response.row(z) = Scalar::all(std::max(z / 10., 0.05));
+        for (const Ptr<MergeExposures>& merging :
+             {Ptr<MergeExposures>(createMergeDebevec()), Ptr<MergeExposures>(createMergeRobertson())}) {
+            if (cn != 3 && std::dynamic_pointer_cast<MergeRobertson>(merging)) continue;
+            merging->process(images, dst, mixed, response);
+            ASSERT_EQ(dst.type(), KX_32FC(cn));
+            for (int y = 0; y < dst.rows; y++)
+                for (int i = 0; i < dst.cols * cn; i++) {
+                    const float light = scene.ptr<float>(y + 1)[i + cn], found = dst.ptr<float>(y)[i];
+                    if (light == 0)
+                        ASSERT_LT(found, 0.1);
+                    else
+                        ASSERT_NEAR(found, std::min(light, 102.f), 0.1 * found) << y << ", " << i;
                 }
-                for (int c = 0; c < cn; c++) {
-                    const double expected = std::exp(sums[c] / total);
-                    ASSERT_NEAR(dst.ptr<float>(y)[x * cn + c], expected, expected * 3e-6);
-                }
-            }
+        }
     }
     // Without a response values are light, and black is as good as 1. Times may be of any type.
     Mat dst;
     createMergeDebevec()->process(std::vector<Mat>{Mat(1, 2, KX_8U, Scalar(0))}, dst, std::vector<int>{2});
     EXPECT_NEAR(dst.at<float>(0), 0.5, 1e-6);
-}
-
-TEST(Exposures, MergeRobertson) {
-    std::vector<Mat> images;
-    for (int i = 0; i < 3; i++) images.push_back(inner(noise({7, 603}, KX_8UC3, i)));
-    images[0].at<Vec3b>(2, 2) = images[1].at<Vec3b>(2, 2) = images[2].at<Vec3b>(2, 2) = Vec3b(0, 255, 0);
-    Mat dst;
-    createMergeRobertson()->process(images, dst, times);
-    for (int y = 0; y < dst.rows; y++)
-        for (int x = 0; x < dst.cols; x++)
-            for (int c = 0; c < 3; c++) {
-                double radiance = 0, total = 0;
-                for (int i = 0; i < 3; i++) {
-                    const int z = images[i].at<Vec3b>(y, x)[c];
-                    const double weight = RobertsonWeights().at<Vec3f>(z)[c];
-                    radiance += times[i] * weight * z / 128;
-                    total += times[i] * times[i] * weight;
-                }
-                ASSERT_NEAR(dst.at<Vec3f>(y, x)[c], radiance / total, 1e-5 * std::abs(radiance / total));
-            }
 }
 
 TEST(Exposures, Refusals) {

@@ -150,7 +150,7 @@ public:
         linearResponse(channels).convertTo(response, KX_32F, 1. / 128);
 
         const Mat reciprocals = 1 / countValues(exposures.images), telling = tellingValues(exposures.images);
-        const Ptr<MergeRobertson> merging = createMergeRobertson();
+        const Ptr<MergeRobertson> merging = createMergeForCalibration();
         for (int k = 0; k < iterations_; k++) {
             merging->process(exposures.images, radiance_, exposures.times, response);
             Mat next = Mat::zeros(response.size(), response.type());

@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "kestrix2/core/proxies.hpp"
+#include "kestrix2/photo/exposures.hpp"
 
 namespace kx {
 
@@ -19,5 +20,8 @@ struct Exposures {
     std::vector<Mat> images;
     std::vector<float> times;
 };
+
+// Black and white count next to nothing in every exposure: with more, the response that follows from it diverges.
+Ptr<MergeRobertson> createMergeForCalibration();
 
 }  // namespace kx

@@ -1,10 +1,10 @@
 // The radiance of a scene from exposures whose times are known.
 //
 // A byte can only be one of 256: whatever the formulas make of its value is in a table for each exposure.
+#include <algorithm>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/photo/exposures.hpp"
@@ -16,14 +16,49 @@ namespace kx {
 
 namespace {
 
-// Calls f(pointers, n) for runs of pixels: those of the exposures, then that of the result.
+// What a value adds to the sums of its channel.
+struct Terms {
+    float radiance, weight;
+};
+
+// Calls finish(quotients, n) for runs of the result, which hold the sum of `radiance` over that of `weight`. There are
+// terms for each exposure, channel and value.
 template <class F>
-void forExposures(const std::vector<Mat>& images, const Mat& dst, F f) {
+void addUp(const std::vector<Mat>& images, const std::vector<Terms>& terms, const Mat& dst, F finish) {
     std::vector<const Mat*> arrays;
     for (const Mat& image : images) arrays.push_back(&image);
     arrays.push_back(&dst);
     std::vector<uchar*> data(arrays.size());
-    forRunsOf(arrays.data(), static_cast<int>(arrays.size()), data.data(), maxPixels, [&](int n) { f(data, n); });
+    const int cn = dst.channels();
+    const size_t count = images.size();
+    forRunsOf(arrays.data(), static_cast<int>(arrays.size()), data.data(), maxPixels, [&](int n) {
+        float* const out = reinterpret_cast<float*>(data.back());
+        for (int x = 0; x < n * cn; x += cn)
+            for (int c = 0; c < cn; c++) {
+                float radiance = 0, weight = 0;
+                const Terms* table = &terms[c * levels];
+                for (size_t i = 0; i < count; i++, table += cn * levels) {
+                    const Terms& term = table[data[i][x + c]];
+                    radiance += term.radiance;
+                    weight += term.weight;
+                }
+                out[x + c] = radiance / weight;
+            }
+        finish(out, n * cn);
+    });
+}
+
+// How much the values of an exposure count: as in the table, but for black and white. These only tell that there is
+// less light or more, so they count where no exposure tells more. Two tell as much as another value does: white in the
+// shortest exposure, for nothing is brighter, and black in the longest, or noise in the others passes for light.
+Mat weigh(const std::vector<float>& times, size_t exposure, const Mat& table, int another) {
+    const Scalar known = Scalar::all(*table.ptr<float>(another));
+    const Scalar unknown = Scalar::all(1e-16);  // next to nothing also when multiplied by the square of a long time
+    const auto [shortest, longest] = std::minmax_element(times.begin(), times.end());
+    Mat weights = table.clone();
+    weights.row(0) = times[exposure] == *longest ? known : unknown;
+    weights.row(levels - 1) = times[exposure] == *shortest ? known : unknown;
+    return weights;
 }
 
 Mat createRadiance(OutputArray dst, std::vector<Mat>& images) {
@@ -51,64 +86,30 @@ public:
         log(logTimes, logTimes);
         const Mat dst = createRadiance(_dst, exposures.images);
 
-        // Of every exposure the logarithm of the radiance behind each value, channel by channel.
-        const size_t count = exposures.images.size();
-        std::vector<float> logs(count * cn * levels);
-        for (size_t i = 0; i < count; i++)
+        std::vector<Terms> terms;
+        for (size_t i = 0; i < exposures.images.size(); i++) {
+            const Mat weights = weigh(exposures.times, i, weights_, 15);
             for (int c = 0; c < cn; c++)
-                for (int z = 0; z < levels; z++)
-                    logs[(i * cn + c) * levels + z] =
-                        logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i));
-
-        std::vector<Mat> planes(cn);
-        std::vector<uchar> bytes(cn * maxPixels);
-        std::vector<float> sums(cn * maxPixels);
-        forExposures(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
-            float total[maxPixels] = {}, weight[maxPixels], value[maxPixels];
-            std::fill(sums.begin(), sums.end(), 0.f);
-            for (int c = 0; c < cn; c++) planes[c] = Mat(1, n, KX_8U, &bytes[c * maxPixels]);
-            for (size_t i = 0; i < count; i++) {
-                split(Mat(1, n, exposures.images[i].type(), data[i]), planes);
-                weigh(planes, n, weight);
-                for (int x = 0; x < n; x++) total[x] += weight[x];
-                for (int c = 0; c < cn; c++) {
-                    const float* const table = &logs[(i * cn + c) * levels];
-                    const uchar* const plane = planes[c].ptr();
-                    float* const sum = &sums[c * maxPixels];
-                    for (int x = 0; x < n; x++) value[x] = table[plane[x]];
-                    for (int x = 0; x < n; x++) sum[x] += weight[x] * value[x];
+                for (int z = 0; z < levels; z++) {
+                    const float value = logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i));
+                    const float w = weights.at<float>(z);
+                    terms.push_back({w * value, w});
                 }
-            }
-            for (int x = 0; x < n; x++) total[x] = 1 / total[x];
-            std::vector<Mat> radiance;
-            for (int c = 0; c < cn; c++) {
-                float* const sum = &sums[c * maxPixels];
-                for (int x = 0; x < n; x++) sum[x] *= total[x];
-                hal::exp(sum, sum, n);
-                radiance.emplace_back(1, n, KX_32F, sum);
-            }
-            merge(radiance, Mat(1, n, dst.type(), data[count]));
-        });
+        }
+        addUp(exposures.images, terms, dst, [](float* values, int n) { hal::exp(values, values, n); });
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times) override {
         process(src, dst, times, Mat());
     }
 
 private:
-    // The mean over the channels of how far each is from black and white.
-    static void weigh(const std::vector<Mat>& planes, int n, float* weight) {
-        ushort sum[maxPixels] = {};
-        for (const Mat& plane : planes) {
-            const uchar* const p = plane.ptr();
-            for (int x = 0; x < n; x++) sum[x] += std::min<uchar>(p[x], 255 - p[x]);
-        }
-        const float channels = static_cast<float>(planes.size());
-        for (int x = 0; x < n; x++) weight[x] = (sum[x] + channels) / channels;
-    }
+    const Mat weights_ = triangleWeights();
 };
 
 class MergeRobertsonImpl final : public MergeRobertson {
 public:
+    explicit MergeRobertsonImpl(bool calibrating) : calibrating_(calibrating) {}
+
     void process(InputArrayOfArrays src, OutputArray _dst, InputArray times, InputArray _response) override {
         Exposures exposures(src, times);
         const int cn = exposures.channels();
@@ -123,34 +124,17 @@ public:
         response.convertTo(response, KX_32F);
 
         // The sums are of t * w * response and of t^2 * w.
-        struct Terms {
-            float radiance, weight;
-        };
-        const size_t count = exposures.images.size();
-        std::vector<Terms> terms(count * levels * cn);
-        for (size_t i = 0; i < count; i++)
-            for (int z = 0; z < levels; z++)
-                for (int c = 0; c < cn; c++) {
-                    const float w = weights_.at<Vec3f>(z)[c], t = exposures.times[i];
+        std::vector<Terms> terms;
+        for (size_t i = 0; i < exposures.images.size(); i++) {
+            const Mat weights = calibrating_ ? weights_ : weigh(exposures.times, i, weights_, 1);
+            for (int c = 0; c < cn; c++)
+                for (int z = 0; z < levels; z++) {
+                    const float w = *weights.ptr<float>(z), t = exposures.times[i];
                     const float product = w * response.ptr<float>(z)[c];
-                    terms[(i * levels + z) * cn + c] = {static_cast<float>(double(t) * product),
-                                                        static_cast<float>(double(t * t) * w)};
+                    terms.push_back({static_cast<float>(double(t) * product), static_cast<float>(double(t * t) * w)});
                 }
-
-        const Mat dst = createRadiance(_dst, exposures.images);
-        forExposures(exposures.images, dst, [&](const std::vector<uchar*>& data, int n) {
-            float* const out = reinterpret_cast<float*>(data[count]);
-            for (int x = 0; x < n; x++)
-                for (int c = 0; c < 3; c++) {
-                    float radiance = 0, weight = 0;
-                    for (size_t i = 0; i < count; i++) {
-                        const Terms& term = terms[(i * levels + data[i][3 * x + c]) * 3 + c];
-                        radiance += term.radiance;
-                        weight += term.weight;
-                    }
-                    out[3 * x + c] = radiance / weight;
-                }
-        });
+        }
+        addUp(exposures.images, terms, createRadiance(_dst, exposures.images), [](float*, int) {});
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times) override {
         process(src, dst, times, Mat());
@@ -158,11 +142,13 @@ public:
 
 private:
     const Mat weights_ = RobertsonWeights();
+    const bool calibrating_;
 };
 
 }  // namespace
 
 Ptr<MergeDebevec> createMergeDebevec() { return std::make_shared<MergeDebevecImpl>(); }
-Ptr<MergeRobertson> createMergeRobertson() { return std::make_shared<MergeRobertsonImpl>(); }
+Ptr<MergeRobertson> createMergeRobertson() { return std::make_shared<MergeRobertsonImpl>(false); }
+Ptr<MergeRobertson> createMergeForCalibration() { return std::make_shared<MergeRobertsonImpl>(true); }
 
 }  // namespace kx
