@@ -36,7 +36,7 @@ KX_API void fastNlMeansDenoisingColoredMulti(InputArrayOfArrays srcImgs, OutputA
                                              int templateWindowSize = 7, int searchWindowSize = 21);
 
 // One image out of several noisy ones of the same scene: the one with the least total variation that is still close to
-// them. A smaller `lambda` smooths more. The first row and column keep their noise. For one channel of 8U.
+// them. A smaller `lambda` smooths more. For one channel of 8U.
 KX_API void denoise_TVL1(const std::vector<Mat>& observations, Mat& result, double lambda = 1, int niters = 30);
 
 }  // namespace kx

@@ -172,32 +172,32 @@ Mat leastVariation(const std::vector<Mat>& observations, double lambda, int roun
     const int rows = observations[0].rows, cols = observations[0].cols;
     Mat_<double> x(rows, cols), px(rows, cols, 0.), py(rows, cols, 0.);
     observations[0].convertTo(x, KX_64F, 1 / 255.);
+    Mat_<double> ahead = x.clone();
     std::vector<Mat_<double>> r;
     for (size_t l = 0; l < observations.size(); l++) r.emplace_back(rows, cols, 0.);
     for (int round = 0; round < rounds; round++) {
         const double step = round ? 6.25 : 7.25;
         for (int i = 0; i < rows; i++)
             for (int j = 0; j < cols; j++) {
-                const double dx = j + 1 < cols ? (x(i, j + 1) - x(i, j)) * step + px(i, j) : 0;
-                const double dy = (i + 1 < rows ? (x(i + 1, j) - x(i, j)) * step : 0) + py(i, j);
+                const double dx = j + 1 < cols ? (ahead(i, j + 1) - ahead(i, j)) * step + px(i, j) : 0;
+                const double dy = (i + 1 < rows ? (ahead(i + 1, j) - ahead(i, j)) * step : 0) + py(i, j);
                 const double length = std::max(std::sqrt(dx * dx + dy * dy), 1.);
                 px(i, j) = dx / length;
                 py(i, j) = dy / length;
             }
-        Mat_<double> next = x.clone();
         for (int i = 0; i < rows; i++)
             for (int j = 0; j < cols; j++) {
-                double d = py(i, j) - (i ? py(i - 1, j) : py(i, j));
-                if (j) d += px(i, j) - px(i, j - 1);
+                double d = px(i, j) - (j ? px(i, j - 1) : 0) + py(i, j) - (i ? py(i - 1, j) : 0);
                 for (size_t l = 0; l < r.size(); l++) {
                     double& v = r[l](i, j);
-                    v = std::min(std::max(v + 6.25 * (x(i, j) - observations[l].at<uchar>(i, j) / 255.), -lambda),
-                                 lambda);
+                    v += 6.25 * std::min(1., 2. / double(r.size())) *
+                         (ahead(i, j) - observations[l].at<uchar>(i, j) / 255.);
+                    v = std::min(std::max(v, -lambda), lambda);
                     d -= v;
                 }
-                next(i, j) += 0.04 * d;
+                ahead(i, j) = x(i, j) + 0.04 * d;
+                x(i, j) += 0.02 * d;
             }
-        x = next;
     }
     Mat result;
     x.convertTo(result, KX_8U, 255);
@@ -232,4 +232,16 @@ TEST(Denoising, TotalVariation) {
     EXPECT_TRUE(raises(-215, "observation.type() == KX_8UC1 && observation.dims <= 2 && !observation.empty()",
                        [&] { denoise_TVL1({Mat(4, 4, KX_8UC3)}, dst); }));
     EXPECT_TRUE(dst.empty());
+}
+
+TEST(Denoising, TotalVariationTakesSpecksOffAndKeepsEdges) {
+    Mat clean(30, 40, KX_8U, Scalar(60));
+    clean.colRange(17, 40).setTo(180);
+    Mat specked = clean.clone(), dst;
+    for (const Point p : {Point(0, 0), Point(9, 0), Point(0, 11), Point(39, 8), Point(25, 29), Point(12, 20)})
+        specked.at<uchar>(p) = 120;
+    for (const int n : {1, 3, 10}) {
+        denoise_TVL1(std::vector<Mat>(n, specked), dst, 1. / n, 100);
+        EXPECT_LE(norm(dst, clean, NORM_INF), 1) << n;
+    }
 }
