@@ -121,10 +121,8 @@ private:
         float value = 0, sum = 1e-20f;
         forWindow(i, j, [&](int k, int l, int km, int kp, int lm, int lp) {
             const float x = float(l - j), y = float(k - i), q = x * x + y * y;
-            const float d = std::abs(at(kp + 1, lm, c) - at(kp, lm, c)),
-                        u = std::abs(at(kp, lm, c) - at(km - 1, lm, c));
-            const float e = std::abs(at(km, lp + 1, c) - at(km, lm, c)),
-                        w = std::abs(at(km, lm, c) - at(km, lm - 1, c));
+            const float d = at(kp + 1, lm, c) - at(kp, lm, c), u = at(kp, lm, c) - at(km - 1, lm, c);
+            const float e = at(km, lp + 1, c) - at(km, lm, c), w = at(km, lm, c) - at(km, lm - 1, c);
             const float gx = choose(missing(k - 1, l), missing(k + 1, l), d + u, 2 * d, 2 * u);
             const float gy = choose(missing(k, l - 1), missing(k, l + 1), e + w, 2 * e, 2 * w);
             const float along = std::abs(x * gx - y * gy);

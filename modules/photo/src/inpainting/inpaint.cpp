@@ -177,7 +177,7 @@ private:
             const bool fromHere = state_[place - step] == missing, upToHere = state_[place + step] == missing;
             if (fromHere && upToHere) return 0.f;
             const float forward = after - first, backward = last - before;
-            if (lines) return std::abs(upToHere ? backward : forward) + std::abs(fromHere ? forward : backward);
+            if (lines) return (upToHere ? backward : forward) + (fromHere ? forward : backward);
             return fromHere ? forward : upToHere ? backward : (after - before) * 2;
         };
         for (int c = 0; c < cn; c++) {
