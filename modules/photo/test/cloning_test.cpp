@@ -84,7 +84,7 @@ TEST(Cloning, SeamlessClone) {
         [&](int y, int x, int c) { return gradientOf(isInside(y, x) ? patch : before, y, x, c); },
         [&](int y, int x, int c) {
             const Vec2d p = gradientOf(patch, y, x, c), d = gradientOf(before, y, x, c);
-            return isInside(y, x) && std::abs(p[0] - p[1]) > std::abs(d[0] - d[1]) ? p : d;
+            return isInside(y, x) && p.dot(p) > d.dot(d) ? p : d;
         },
         [&](int y, int x, int c) { return isInside(y, x) ? gradientOf(gray, y, x, 0) : gradientOf(before, y, x, c); },
     };
@@ -133,7 +133,10 @@ TEST(Cloning, ChangesWithinAMask) {
     ASSERT_GT(countNonZero(edges), 0);
     textureFlattening(src, mask, dst, 100, 200);
     expectNear(dst, integrated(src, [&](int y, int x, int c) {
-                   return edges.at<uchar>(y, x) ? gradientOf(src, y, x, c) : Vec2d();
+                   const Vec2d g = gradientOf(src, y, x, c);
+                   const auto isEdge = [&](int j, int i) { return j < 14 && i < 17 && edges.at<uchar>(j, i); };
+                   return Vec2d(isEdge(y, x) || isEdge(y, x + 1) ? g[0] : 0,
+                                isEdge(y, x) || isEdge(y + 1, x) ? g[1] : 0);
                }));
     EXPECT_TRUE(same(mask, kept));
 }

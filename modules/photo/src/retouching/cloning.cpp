@@ -132,7 +132,7 @@ void Cloning::normalClone(const Mat& destination, const Mat& patch, const Mat& m
             float *const px = patchGradX.ptr<float>(y), *const py = patchGradY.ptr<float>(y);
             const float *const dx = destGradX.ptr<float>(y), *const dy = destGradY.ptr<float>(y);
             for (int i = 0; i < 3 * destination.cols; i++) {
-                const bool isStronger = std::abs(px[i] - py[i]) > std::abs(dx[i] - dy[i]);
+                const bool isStronger = px[i] * px[i] + py[i] * py[i] > dx[i] * dx[i] + dy[i] * dy[i];
                 px[i] = isStronger ? px[i] : dx[i];
                 py[i] = isStronger ? py[i] : dy[i];
             }
@@ -172,7 +172,10 @@ void Cloning::textureFlatten(Mat& image, Mat& patch, Mat& mask, float low, float
     Mat edges;
     Canny(patch, edges, low, high, kernelSize);
     for (Mat* gradient : {&patchGradX, &patchGradY}) {
-        gradient->setTo(0, edges != 255);
+        const Size both = gradient == &patchGradX ? Size(2, 1) : Size(1, 2);  // pixels, either of which may be the edge
+        Mat kept;
+        dilate(edges, kept, Mat::ones(both, KX_8U), Point(0, 0));
+        gradient->setTo(0, kept == 0);
         arrayProduct(*gradient, maskWeight, *gradient);
     }
     evaluate(image, mask, result);
