@@ -199,19 +199,24 @@ TEST(Morphology, Compounds) {
     }
 }
 
-// Whatever the kernel's anchor, a square in which it fits is neither a spot nor a hole.
-TEST(Morphology, HatsOfSquaresAreEmpty) {
-    Mat square(30, 30, KX_8U, Scalar(50)), dst;
-    square(Rect(8, 7, 12, 13)) = Scalar(200);
-    for (const Point anchor : {Point(-1, -1), Point(0, 0), Point(3, 1)})
-        for (const Mat& kernel :
-             {getStructuringElement(MORPH_RECT, {4, 2}), Mat(Mat_<uchar>{{1, 1, 0, 1}, {1, 0, 0, 1}})})
-            for (const int iterations : {1, 2}) {
-                morphologyEx(square, dst, MORPH_TOP_HAT, kernel, anchor, iterations);
-                EXPECT_EQ(countNonZero(dst), 0) << anchor << iterations;
-                morphologyEx(255 - square, dst, MORPH_BLACK_HAT, kernel, anchor, iterations);
-                EXPECT_EQ(countNonZero(dst), 0) << anchor << iterations;
-            }
+// Whatever the kernel's anchor, a rectangle in which it fits is neither a spot nor a hole.
+TEST(Morphology, LargeRectanglesStay) {
+    Mat bright(30, 30, KX_8U, Scalar(50)), dst;
+    bright(Rect(8, 7, 12, 13)) = bright(Rect(21, 21, 8, 8)) = Scalar(200);
+    const Mat dark = 255 - bright;
+    for (const int border : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT, BORDER_REFLECT_101})
+        for (const Point anchor : {Point(-1, -1), Point(0, 0), Point(3, 1)})
+            for (const Mat& kernel :
+                 {getStructuringElement(MORPH_RECT, {4, 2}), Mat(Mat_<uchar>{{1, 1, 0, 1}, {1, 0, 1, 1}})})
+                for (const int iterations : {1, 2}) {
+                    SCOPED_TRACE(testing::Message() << border << anchor << kernel << iterations);
+                    morphologyEx(bright, dst, MORPH_OPEN, kernel, anchor, iterations, border);
+                    EXPECT_TRUE(same(dst, bright));
+                    morphologyEx(dark, dst, MORPH_CLOSE, kernel, anchor, iterations, border);
+                    EXPECT_TRUE(same(dst, dark));
+                    morphologyEx(bright, dst, MORPH_TOP_HAT, kernel, anchor, iterations, border);
+                    EXPECT_EQ(countNonZero(dst), 0);
+                }
 }
 
 TEST(Morphology, HitOrMiss) {

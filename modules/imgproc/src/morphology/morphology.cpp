@@ -5,10 +5,12 @@
 // height, not with its area.
 #include "kestrix2/imgproc/morphology.hpp"
 
+#include <algorithm>
 #include <bit>
 #include <cfloat>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "core/src/arrays/outputs.hpp"
 #include "imgproc/src/filters/engine.hpp"
@@ -44,6 +46,8 @@ private:
 
 // Neighbours that count, side by side.
 struct Run {
+    bool operator==(const Run&) const = default;
+
     int y, x, length;
 };
 
@@ -95,9 +99,14 @@ public:
 
     // By half a circle: where a neighbour was looked for, it now looks back.
     void turn() {
-        anchor_ = Point(ksize_.width - 1, ksize_.height - 1) - anchor_;
+        const Point anchor = std::exchange(anchor_, Point(ksize_.width - 1, ksize_.height - 1) - anchor_);
+        const std::vector<Run> runs = runs_;
         std::reverse(runs_.begin(), runs_.end());
         for (Run& run : runs_) run = {ksize_.height - 1 - run.y, ksize_.width - run.x - run.length, run.length};
+        // What lies beyond a mirroring border was met by the mirrored kernel. That is this one only if it is symmetric.
+        const int beyond = borderType_ & ~BORDER_ISOLATED;
+        if ((beyond == BORDER_REFLECT || beyond == BORDER_REFLECT_101) && (anchor != anchor_ || runs != runs_))
+            borderType_ = BORDER_REPLICATE;
     }
 
     // `dst` may be `src`. A view sees the pixels around it, but a result that is filtered again doesn't: what lies
