@@ -8,14 +8,15 @@ using namespace kx::test;
 
 namespace {
 
-// A bowl whose lowest point is (0, 1, 2, ...).
+// A bowl whose lowest point is (0, 1, 2, ...), each direction steeper than the one before.
 struct Bowl : MinProblemSolver::Function {
     int n;
-    explicit Bowl(int n_) : n(n_) {}
+    double steeper;
+    explicit Bowl(int n_, double steeper_ = 1.5) : n(n_), steeper(steeper_) {}
     int dimensionCount() const override { return n; }
     double evaluate(const double* x) const override {
-        double sum = 3;
-        for (int i = 0; i < n; i++) sum += (i + 1) * (x[i] - i) * (x[i] - i);
+        double sum = 3, weight = 1;
+        for (int i = 0; i < n; i++, weight *= steeper) sum += weight * (x[i] - i) * (x[i] - i);
         return sum;
     }
 };
@@ -39,6 +40,8 @@ TEST(ConjGradSolver, FindsTheLowestPoint) {
         for (int i = 0; i < 4; i++) EXPECT_NEAR(x.getMat().ptr<double>()[i], i, 1e-6);
     }
     EXPECT_EQ(row.data, place);
+    Mat valley(1, 10, KX_64F, 0);
+    EXPECT_NEAR(ConjGradSolver::create(makePtr<Bowl>(10, 4.6))->minimize(valley), 3, 1e-9);
 }
 
 // Whatever the slopes promise.

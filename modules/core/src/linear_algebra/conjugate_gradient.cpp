@@ -128,8 +128,9 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
         findDescent();
         const double length = norm(residual), square = length * length;
         if (criteria_.type & TermCriteria::EPS && length < criteria_.epsilon) break;
-        const double beta = (square - residual.dot(previous)) / square;
-        direction = residual + (beta > 0 ? beta : 0) * direction;
+        // Gradients that aren't nearly orthogonal tell of another valley: there the search begins anew.
+        const double common = residual.dot(previous), beta = (square - common) / previous.dot(previous);
+        direction = residual + (std::abs(common) <= 0.2 * square && beta > 0 ? beta : 0) * direction;
     }
     if (!(value <= first)) start.copyTo(p);
     if (x_mat.rows > 1) transpose(p, x_mat);
