@@ -110,6 +110,7 @@ TEST(Contours, Ellipses) {
     } cases[] = {{ellipse({100, 50}, 40, 20, 0), {40, 80}, 90},
                  {ellipse({100, 50}, 20, 40, 0), {40, 80}, 0},
                  {ellipse({100, 50}, 40, 20, 0.5), {40, 80}, 90 + 0.5 * 180 / M_PI},
+                 {ellipse({100, 50}, 1900, 1881, 0.8), {3762, 3800}, 90 + 0.8 * 180 / M_PI},
                  {ellipse({100, 50}, 40000, 20000, 0.5), {40000, 80000}, 90 + 0.5 * 180 / M_PI}};
     for (const auto& c : cases)
         for (auto fit : {fitEllipse, fitEllipseAMS, fitEllipseDirect}) {
@@ -120,6 +121,23 @@ TEST(Contours, Ellipses) {
             EXPECT_NEAR(r.size.height, c.size.height, 0.01 * unit);
             EXPECT_NEAR(std::remainder(r.angle - c.angle, 180), 0, 0.01);
         }
+}
+
+// Neither their size nor their place counts.
+TEST(Contours, EllipsesOfRoughParts) {
+    const struct { float size, place; } cases[] = {{100, 0}, {1500, 0}, {100, 11e6f}};
+    for (const auto& c : cases) {
+        const Point2f center(c.place, c.place);
+        std::vector<Point2f> points = ellipse(center, c.size, 0.7 * c.size, 0.5);
+        points.resize(23);
+        for (int i = 0; i < 23; i++) points[i] += (points[i] - center) * (i % 2 ? 0.03f : -0.03f);
+        for (auto fit : {fitEllipse, fitEllipseAMS, fitEllipseDirect}) {
+            const RotatedRect r = fit(points);
+            EXPECT_LE(norm(r.center - center), 0.1 * c.size);
+            EXPECT_NEAR(r.size.width / c.size, 1.4, 0.1);
+            EXPECT_NEAR(r.size.height / c.size, 2, 0.1);
+        }
+    }
 }
 
 TEST(Contours, FromC) {

@@ -15,25 +15,34 @@ namespace kx {
 
 namespace {
 
-constexpr double degrees = 180 / std::numbers::pi, limit = 1e-8;
+constexpr double degrees = 180 / std::numbers::pi;
 
 struct CentredPoints {
     CentredPoints(const Mat& mat, const char* self) {
         const PointList points(mat, self, "n >= 0 && (depth == KX_32F || depth == KX_32S)");
         n = points.size();
         KX_RequireIn(self, n >= 5, Error::BadSize, "There should be at least 5 points to fit the ellipse");
-        for (int i = 0; i < n; i++) centroid += points[i];
+        Point2d sum;
+        for (int i = 0; i < n; i++) {
+            centroid += points[i];
+            sum += points.exact(i);
+        }
         centroid = Point2f(centroid.x / n, centroid.y / n);
-        double reach = 0;
         for (int i = 0; i < n; i++) {
             const Point2d p = points[i] - centroid;
             all.push_back(p);
             reach = std::max({reach, std::abs(p.x), std::abs(p.y)});
         }
+        const Point2d mean = sum * (1. / n);
+        if (norm(mean - Point2d(centroid)) > 1e-4 * reach) {  // a sum of floats, far from 0
+            offset = mean - Point2d(centroid);
+            for (int i = 0; i < n; i++) all[i] = points.exact(i) - mean;
+        }
         if (reach > 2000 && std::isfinite(reach)) {
             int bits = 0;
             std::frexp(reach / 2000, &bits);
             unit = std::ldexp(1, bits);
+            reach /= unit;
             for (Point2d& p : all) p = p * (1 / unit);
         }
     }
@@ -41,7 +50,7 @@ struct CentredPoints {
     // The ellipse around a centre, with half its width and height and the angle for each order of the two.
     RotatedRect ellipse(Point2d centre, double a, double b, double angle, double swapped) const {
         const float width = static_cast<float>(2 * a * unit), height = static_cast<float>(2 * b * unit);
-        const Point2f c = centroid + Point2f(centre * unit);
+        const Point2f c = centroid + Point2f(centre * unit + offset);
         if (width > height) return {c, Size2f(height, width), static_cast<float>(swapped)};
         return {c, Size2f(width, height), static_cast<float>(angle)};
     }
@@ -60,7 +69,8 @@ struct CentredPoints {
 
     int n = 0;
     Point2f centroid;
-    double unit = 1;
+    Point2d offset;  // of the true mean from it
+    double unit = 1, reach = 0;
     std::vector<Point2d> all;
 };
 
@@ -88,9 +98,12 @@ RotatedRect fitBySquares(const CentredPoints& points) {
     }
     g = leastSquares(axes, 1);
     const double g0 = g(0, 0), g1 = g(1, 0), g2 = g(2, 0);
+    // Coefficients shrink with the square of the size. What is 100 times larger than the outline is no ellipse.
+    const double limit =
+        std::min(1e-8, 1e-4 * std::max(std::abs(g0) + std::abs(g1), 1 / (points.reach * points.reach)));
     const double tilt = -0.5 * math::atan2(g2, g1 - g0);
     const double t = std::abs(g2) > limit ? g2 / math::sin(-2 * tilt) : g1 - g0;
-    const auto axis = [](double v) { return std::abs(v) > limit ? std::sqrt(2 / std::abs(v)) : std::abs(v); };
+    const auto axis = [=](double v) { return std::abs(v) > limit ? std::sqrt(2 / std::abs(v)) : std::abs(v); };
     double swapped = 90 + tilt * degrees;
     if (swapped < -180) swapped += 360;
     if (swapped > 360) swapped -= 360;
@@ -162,9 +175,8 @@ RotatedRect fitByMeanSquares(const CentredPoints& points) {
     if (!isRegular(problem)) return fitBySquares(points);
     eigenNonSymmetric(problem, values, vectors);
     int best = 0;
-    const auto key = [&](int i) { return values(i, 0) * norm(vectors.row(i)); };
     for (int i = 1; i < 5; i++)
-        if (key(i) < key(best)) best = i;
+        if (values(i, 0) < values(best, 0)) best = i;
     const Mat_<double> p = vectors.row(best) * (1 / norm(vectors.row(best)));
     const Conic conic = {p(0, 0), p(0, 1), p(0, 2), p(0, 3), p(0, 4), -(a * p(0, 0) + b * p(0, 1) + c * p(0, 2))};
     return conic.isEllipse() ? conic.box(points, [](double angle) { return angle; }) : fitDirect(points);
