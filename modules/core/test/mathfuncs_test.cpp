@@ -428,6 +428,16 @@ TEST(Polynomials, AllRoots) {
         EXPECT_NEAR(2, roots[1][0], 1e-14);
     }
 
+    // Roots in pixels, where small leading terms count.
+    const double radius = 800, squared = radius * radius;
+    const double distorted = radius * (1 + squared * (1e-7 + squared * (1e-14 + squared * 1e-21)));
+    solvePoly(Mat_<double>{{-distorted, 1, 0, 1e-7, 0, 1e-14, 0, 1e-21}}, roots);
+    EXPECT_TRUE(std::any_of(roots.begin(), roots.end(), [=](Vec2d v) { return norm(v - Vec2d(radius, 0)) < 1e-9; }));
+    for (double size : {1e-40, 1e4}) {
+        solvePoly(Mat_<double>{{-std::pow(size, 7), 0, 0, 0, 0, 0, 0, 1}}, roots);
+        for (const Vec2d& root : roots) EXPECT_NEAR(1, norm(root) / size, 1e-12);
+    }
+
     // The first estimates lie alike to both roots, or two find the same one.
     for (const Mat_<double>& poly : {Mat_<double>{{-3, -2, 1}}, Mat_<double>{{4, 4, 1, 1}}}) {
         solvePoly(poly, roots);

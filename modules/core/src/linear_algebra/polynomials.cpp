@@ -176,31 +176,57 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
     KX_Check(!coeffs0.empty() && (coeffs0.rows == 1 || coeffs0.cols == 1), "coeffs0.rows == 1 || coeffs0.cols == 1");
     const int m = coeffs0.rows + coeffs0.cols - 2;
 
-    AutoBuffer<Complexd, 72> buffer(2 * m + 2);
-    Complexd *const c = buffer.data(), *const x = c + m + 1;
-    std::fill_n(c, 2 * m + 2, Complexd());
+    AutoBuffer<Complexd, 108> buffer(3 * m + 3);
+    Complexd *const given = buffer.data(), *const c = given + m + 1, *const x = c + m + 1;
+    std::fill_n(given, 3 * m + 3, Complexd());
     if (cn == 2) {
-        coeffs0.convertTo(Mat(coeffs0.rows, coeffs0.cols, KX_64FC2, c), KX_64F);
+        coeffs0.convertTo(Mat(coeffs0.rows, coeffs0.cols, KX_64FC2, given), KX_64F);
     } else {
         double* const re = &x->re;
         coeffs0.convertTo(Mat(coeffs0.rows, coeffs0.cols, KX_64F, re), KX_64F);
-        for (int i = 0; i <= m; i++) c[i].re = re[i];
+        for (int i = 0; i <= m; i++) given[i].re = re[i];
     }
 
     // Small leading coefficients are left out, unless those between them and the constant are as small.
-    const auto size = [=](int i) { return std::abs(c[i].re) + std::abs(c[i].im); };
+    const auto size = [=](int i) { return std::abs(given[i].re) + std::abs(given[i].im); };
     int n = m;
     for (; n > 1; n--) {
         double largest = 0;
         for (int i = 1; i < n; i++) largest = std::max(largest, size(i));
         if (size(n) > DBL_EPSILON * std::min(largest, 1.)) break;
     }
-    if (std::isnormal(size(n)))  // squares of the coefficients would leave the range of doubles
-        for (int i = 0, exponent = std::ilogb(size(n)); i <= n; i++)
-            c[i] = {std::scalbn(c[i].re, -exponent), std::scalbn(c[i].im, -exponent)};
-    std::fill_n(x, m + 1, Complexd());
+    // They stay as well if they count where the largest root of the others lies, at about 2^reach.
+    const auto exponent = [=](int i) -> double { return std::isnormal(size(i)) ? std::ilogb(size(i)) : -INFINITY; };
+    const auto findReach = [&] {
+        double reach = -INFINITY;
+        for (int i = 0; i < n; i++) reach = std::max(reach, (exponent(i) - exponent(n)) / (n - i));
+        return reach;
+    };
+    for (int i = n + 1; i <= m; i++)
+        if (exponent(i) - exponent(n) + (i - n) * findReach() > -52) n = i;
+
+    // The squares of the coefficients shall not leave the range of doubles, so these are scaled, and x if it must be.
+    int unit = 0;
+    const int leading = std::isnormal(size(n)) ? std::ilogb(size(n)) : 0;
     const int rounds = maxIters > 0 ? maxIters : 1000;
-    double moved = findRoots(c, n, x, {1, 1}, rounds);
+    const auto estimate = [&] {
+        for (int i = 0; i <= n; i++) {
+            const int power = (i - n) * unit - leading;
+            c[i] = {std::scalbn(given[i].re, power), std::scalbn(given[i].im, power)};
+        }
+        return findRoots(c, n, x, {1, 1}, rounds);
+    };
+    const auto isFinite = [&] {
+        return std::all_of(x, x + n, [](Complexd z) { return std::isfinite(std::abs(z.re) + std::abs(z.im)); });
+    };
+    std::fill_n(x, m + 1, Complexd());
+    double moved = estimate();
+    // Where the square of their product vanishes, the roots seem to be found too soon.
+    const bool vanishes = size(0) != 0 && size(0) / size(n) < 0x1p-550;
+    if ((vanishes || !isFinite()) && std::isfinite(findReach())) {
+        unit = static_cast<int>(std::floor(findReach()));
+        moved = estimate();
+    }
     // Estimates that lie alike to two roots never choose one, and two may find the same one, which changes their sum:
     // others do better.
     double largest = 0;
@@ -214,11 +240,13 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
     if (const double first = n > 1 && rounds >= 20 ? error(x, moved) : 0; !(first <= 1e-3 * std::max(largest, 1e-30))) {
         AutoBuffer<Complexd, 36> others(n);
         const double step = findRoots(c, n, others.data(), {0.4, 0.9}, rounds);
-        if (!(error(others.data(), step) >= first)) {
+        if (error(others.data(), step) < first || !isFinite()) {
             moved = step;
             std::copy_n(others.data(), n, x);
         }
     }
+    if (unit != 0)
+        for (int i = 0; i < n; i++) x[i] = {std::scalbn(x[i].re, unit), std::scalbn(x[i].im, unit)};
     if (cn == 1)
         for (int i = 0; i < n; i++)
             if (std::abs(x[i].im) < 1e-100) x[i].im = 0;
@@ -226,7 +254,7 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
     _roots.create(m, 1, KX_MAKETYPE(KX_MAT_DEPTH(ctype), 2), -1, true, _OutputArray::DEPTH_MASK_FLT);
     Mat roots = _roots.getMat();
     if (m > 0) Mat(roots.rows, roots.cols, KX_64FC2, x).convertTo(roots, roots.type());
-    return moved;
+    return std::scalbn(moved, unit);
 }
 
 }  // namespace kx
