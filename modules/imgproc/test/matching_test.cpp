@@ -164,6 +164,12 @@ TEST(MatchTemplate, FlatTemplatesAndWindowsHaveScoresOfTheirOwn) {
     matchTemplate(line, image(Rect(0, 0, 5, 5)), result, TM_CCORR_NORMED, Mat(5, 5, KX_8U, Scalar(1)));
     EXPECT_EQ(countNonZero(result.rowRange(0, 3) > 0.1), 3 * result.cols);
     EXPECT_EQ(countNonZero(result.rowRange(3, result.rows)), 0);
+
+    Mat large(300, 300, KX_32F);  // whose sums of squares are rounded
+    randu(large, 0, 1e6);
+    large(Rect(40, 40, 80, 80)) = Scalar(713400);
+    matchTemplate(large, large(Rect(150, 150, 16, 16)), result, TM_CCOEFF_NORMED);
+    EXPECT_EQ(countNonZero(result(Rect(40, 40, 65, 65))), 0);
 }
 
 TEST(MatchTemplate, RefusesWhatDoesNotFit) {

@@ -42,6 +42,8 @@ public:
             integral(image, sums, squareSums, KX_64F);
         const double square = templ.variance + (method >= TM_CCOEFF ? 0 : sumOfSquares(templ.mean + offset));
         norm = std::sqrt(square) / std::sqrt(templ.inverseArea);
+        if (image.depth() == KX_32F)
+            rounding = std::max(rounding, 4 * DBL_EPSILON * image.rows * kx::norm(image, NORM_L2SQR));
     }
 
     void finish(float* row, int y, int width) {
@@ -79,7 +81,7 @@ public:
             const double unknown = method == TM_SQDIFF_NORMED ? 1 : 0;
             forValues(0, width, [&](int x) {
                 const double v = num[x], size = std::abs(v), difference = squares[x] - squaredMeans[x];
-                const double least = std::min(0.5, 10 * double(FLT_EPSILON) * squares[x]);
+                const double least = std::min(rounding, 10 * double(FLT_EPSILON) * squares[x]);
                 const double t = difference <= least ? 0 : std::sqrt(std::max(difference, 0.)) * norm;
                 const double limit = v > 0 ? 1 : -1, quotient = v / t;
                 num[x] = size < t ? quotient : size < t * 1.125 ? limit : unknown;
@@ -113,6 +115,7 @@ private:
     const Size size;  // of the template
     const int cn;
     double norm;
+    double rounding = 0.5;  // at least that of the sums of squares
     Mat sums, squareSums;
     std::vector<double> buffer;
 };
