@@ -108,6 +108,26 @@ TEST(Filters, LargeKernels) {
         }
 }
 
+// Callers count neighbours, and divide where a count isn't 0.
+TEST(Filters, LargeKernelsKeepWholeSumsAndZeros) {
+    Mat whole(15, 15, KX_8S), disc(15, 15, KX_32F, Scalar(0)), fractions(15, 15, KX_32F);
+    randu(whole, -3, 4);
+    disc(Rect(2, 1, 9, 13)) = Scalar(1 / 117.);
+    randu(fractions, -1, 1);
+    for (const int type : {KX_8UC1, KX_8UC3, KX_16SC1, KX_32FC3, KX_64FC1})
+        for (const Mat& kernel : {whole, disc, fractions}) {
+            Mat src, dst, sums;
+            image(Size(70, 40), KX_8UC(KX_MAT_CN(type))).convertTo(src, type);
+            src.colRange(0, 40) = Scalar::all(0);
+            filter2D(src, dst, KX_32F, kernel);
+            correlation(src, Rect(Point(), src.size()), kernel, Point(7, 7), 0, BORDER_DEFAULT).convertTo(sums, KX_32F);
+            if (kernel.data == fractions.data)
+                EXPECT_EQ(norm(dst.colRange(0, 33), NORM_INF), 0) << typeToString(type);
+            else
+                EXPECT_TRUE(same(dst, sums)) << typeToString(type);
+        }
+}
+
 // Transforms would spread such values over the whole image.
 TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
     Mat kernel(8, 7, KX_32F), kernels;

@@ -25,7 +25,7 @@ struct Lines {
 };
 
 template <class T>
-void load(const Lines<const T>& from, int n, Split<T> to, int lanes) {
+[[gnu::flatten]] void load(const Lines<const T>& from, int n, Split<T> to, int lanes) {
     using V = simd::Vec<T>;
     int i = 0;
     if (lanes == 1 && from.im == 1 && from.along == 2) {
@@ -70,7 +70,7 @@ void load(const Lines<const T>& from, int n, Split<T> to, int lanes) {
 }
 
 template <class T>
-void store(Split<T> from, const Lines<T>& to, int n, int lanes, T scale) {
+[[gnu::flatten]] void store(Split<T> from, const Lines<T>& to, int n, int lanes, T scale) {
     using V = simd::Vec<T>;
     const V scales = simd::splat<V>(scale);
     const auto re = [&](int k) { return simd::load<V>(from.re + k * V::lanes) * scales; };

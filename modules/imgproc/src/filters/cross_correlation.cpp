@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
+#include <limits>
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
@@ -307,21 +308,64 @@ private:
     Mat above_, below_, nan_;  // likewise masks of the values that aren't finite
 };
 
-// Replaces the first rows of a plane, which is zero below them, by the sums of a tile. `weights()` are those of the
-// template.
+// Asks row by row, so that most answers cost little.
 template <class T, class F>
-void correlateTile(Correlator<T>& correlator, Mat_<T> plane, int rows, Size tile,
-                   const typename Correlator<T>::Spectrum& spectrum, F weights, bool mayHaveOutliers) {
+bool allOf(const Mat_<T>& m, F f) {
+    for (int y = 0; y < m.rows; y++) {
+        const T* const values = m[y];
+        int others = 0;
+        for (int x = 0; x < m.cols; x++) others |= !f(values[x]);
+        if (others) return false;
+    }
+    return true;
+}
+
+template <class T>
+bool isWhole(const Mat_<T>& m) {
+    return allOf(m, [](T v) { return v == std::rint(v); });
+}
+
+// The sums of whole pixels are multiples of this. 0 if nothing is known of them.
+template <class T>
+T unitOf(const Mat_<T>& weights) {
+    const T largest = static_cast<T>(norm(weights, NORM_INF));
+    if (allOf(weights, [=](T v) { return (v == 0) | (std::abs(v) == largest); })) return largest;
+    return isWhole(weights) ? 1 : 0;
+}
+
+// One channel of a template.
+template <class T>
+struct Weights {
+    Mat_<T> values;
+    typename Correlator<T>::Spectrum spectrum;
+    double magnitude;  // the sum of their magnitudes
+    T unit;
+};
+
+// Replaces the first rows of a plane, which is zero below them, by the sums of a tile.
+template <class T>
+void correlateTile(Correlator<T>& correlator, Mat_<T> plane, int rows, Size tile, const Weights<T>& weights,
+                   bool mayHaveOutliers) {
+    const Mat_<T> pixels = plane.rowRange(0, rows);
     if constexpr (std::is_same_v<T, double>)
         if (mayHaveOutliers) {
-            Outliers outliers(plane.rowRange(0, rows));
-            correlateTile(correlator, plane, rows, tile, spectrum, weights, false);
+            Outliers outliers(pixels);
+            correlateTile(correlator, plane, rows, tile, weights, false);
             if (outliers.empty()) return;
-            return outliers.addTo(plane(Rect(Point(), tile)), weights(), [&](const Mat_<double>& large) {
-                correlateTile(correlator, large, rows, tile, spectrum, weights, true);
+            return outliers.addTo(plane(Rect(Point(), tile)), weights.values, [&](const Mat_<double>& large) {
+                correlateTile(correlator, large, rows, tile, weights, true);
             });
         }
-    correlator.correlate(plane[0], rows, tile.height, spectrum);
+
+    // The transforms' rounding errors stay below this. They must not hide that a sum is whole, or zero.
+    const T error = static_cast<T>(8 * std::numeric_limits<T>::epsilon() * norm(pixels, NORM_INF) * weights.magnitude);
+    const T unit = error <= weights.unit / 4 && isWhole(pixels) ? weights.unit : 0;
+    correlator.correlate(plane[0], rows, tile.height, weights.spectrum);
+    for (int y = 0; y < tile.height; y++)
+        forValues(0, tile.width, [=, sums = plane[y]](int x) {
+            const T sum = sums[x], nearest = unit > 0 ? std::rint(sum / unit) * unit : sum;
+            sums[x] = std::abs(sum) <= error ? 0 : nearest;
+        });
 }
 
 // `image` is the whole one and `origin` the place in it on which the first pixel of the template lies first.
@@ -333,11 +377,12 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
     Surroundings<T> pixels(image, borderType);
     Mat_<T> plane(size);
 
-    std::vector<typename Correlator<T>::Spectrum> spectrums;
+    std::vector<Weights<T>> weights;
     Surroundings<T> templPixels(templ, BORDER_CONSTANT);
     for (int k = 0; k < templ.channels(); k++) {
         templPixels.read(Rect(Point(), templ.size()), k, plane[0], size.width);
-        spectrums.push_back(correlator.spectrum(plane[0], templ.rows));
+        const Mat_<T> values = plane(Rect(Point(), templ.size())).clone();
+        weights.push_back({values, correlator.spectrum(plane[0], templ.rows), norm(values, NORM_L1), unitOf(values)});
     }
 
     Mat part;
@@ -348,14 +393,8 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
             const Mat_<T> sums = plane(Rect(Point(), tile));
             Mat result = corr(Rect(Point(x, y), tile));
             for (int k = 0; k < image.channels(); k++) {
-                const int templChannel = templ.channels() > 1 ? k : 0;
                 pixels.read(area, k, plane[0], size.width);
-                const auto weights = [&] {
-                    Mat_<T> values(templ.size());
-                    templPixels.read(Rect(Point(), templ.size()), templChannel, values[0], templ.cols);
-                    return values;
-                };
-                correlateTile(correlator, plane, area.height, tile, spectrums[templChannel], weights,
+                correlateTile(correlator, plane, area.height, tile, weights[templ.channels() > 1 ? k : 0],
                               image.depth() >= KX_32F);
                 if (k == 0 && corr.channels() == 1) {
                     sums.convertTo(result, corr.depth(), 1, delta);

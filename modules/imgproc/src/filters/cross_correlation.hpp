@@ -10,7 +10,8 @@ namespace kx {
 // With one channel, `corr` holds the sum over all of them plus `delta`; else each has its own, and `delta` is 0.
 //
 // Of a view the pixels around it count, unless the border type isolates it. All border types are supported. Pixels that
-// aren't finite, or huge beside the others, change only the sums that see them.
+// aren't finite, or huge beside the others, change only the sums that see them. Sums of whole numbers are whole, and
+// those of zeros 0.
 void crossCorr(const Mat& img, const Mat& templ, Mat& corr, Size corrsize, int ctype, Point anchor, double delta,
                int borderType);
 
