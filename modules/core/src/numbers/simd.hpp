@@ -833,9 +833,9 @@ KX_SIMD_INLINE u8x32 shuffleBytes(u8x32 v, u8x32 index) {
 #elif defined KX_SIMD_NEON
             return (Register<uint8_t>)vqtbl1q_u8(x, i);
 #else
-            Register<uint8_t> r;
+            uint8_t r[16];  // GCC 14 takes a register that is filled lane by lane for uninitialised
             for (int k = 0; k < 16; k++) r[k] = i[k] < 16 ? x[i[k]] : 0;
-            return r;
+            return loadRegister<Register<uint8_t>>(r);
 #endif
         },
         v, index);
