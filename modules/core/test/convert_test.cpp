@@ -301,6 +301,12 @@ TEST(Normalize, ToANormOrARange) {
     }
     normalize(Mat(2, 2, KX_8U, Scalar(9)), dst, 2, 5, NORM_MINMAX, KX_32F);
     EXPECT_EQ(differences(dst, Mat(2, 2, KX_32F, Scalar(2))), 0);
+    for (double unit : {0x1p-60, 0x1p-130}) {  // the second is below all floats, and its scale above them
+        normalize(Mat_<double>{{8, 16, 24}} * unit, dst, 0, 2, NORM_MINMAX, KX_32F);
+        EXPECT_EQ(differences(dst, Mat_<float>{{0, 1, 2}}), 0) << unit;
+        normalize(Mat_<double>{{1, 1 + DBL_EPSILON}} * unit, dst, 2, 5, NORM_MINMAX, KX_32F);
+        EXPECT_EQ(differences(dst, Mat_<float>{{2, 2}}), 0) << "a constant but for its rounding";
+    }
 
     // Only one channel of 32F takes scale and shift in single precision.
     const Mat thirds(1, 3, KX_64FC3, Scalar(0, 0.1, 0.3));

@@ -5,6 +5,8 @@
 // exact kernel too, for numbers that this would spoil.
 #include "core/src/copying/convert.hpp"
 
+#include <cfloat>
+
 #include "core/src/numbers/short_rows.hpp"
 #include "core/src/numbers/tables.hpp"
 
@@ -118,8 +120,8 @@ bool suitsFloats(int sdepth, int ddepth, double alpha, double beta) {
     if (a == 0 || sdepth == KX_16F) return true;
     if (sdepth < KX_32S)  // to 32-bit integers, whole results may be too large as well
         return ddepth != KX_32S || a * (KX_ELEM_SIZE1(sdepth) == 1 ? 256 : 65536) + b <= exact;
-    // The sources whose result is about 0 must be exact. Doubles may also be beyond all floats.
-    return b <= exact * a && (sdepth != KX_64F || a >= 0x1p-100);
+    // The sources whose result is about 0 must be exact. Doubles may also be beyond all floats, as may their scales.
+    return b <= exact * a && a <= FLT_MAX && (sdepth != KX_64F || (0x1p-100 <= a && a <= 0x1p100));
 }
 
 BinaryFunc chooseScaleFunc(int sdepth, int ddepth, double alpha, double beta) {

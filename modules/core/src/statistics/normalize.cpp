@@ -64,8 +64,11 @@ void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta
         double low = 0, high = 0;
         minMaxIdx(src, &low, &high, nullptr, nullptr, mask);
         const double range = high - low;
-        if (range > DBL_EPSILON) scale = (to.high - to.low) * (1 / range);
-        if (scale != 0 && range < 0.01 * std::max(std::abs(low), std::abs(high))) {  // the shift would cost digits
+        const double largest = std::max(std::abs(low), std::abs(high));
+        // Small values may have a small range, but what rounding makes of a constant is none. For tiny ones no scale is
+        // finite.
+        if (range > DBL_EPSILON * std::clamp(64 * largest, 1e-280, 1.)) scale = (to.high - to.low) * (1 / range);
+        if (scale != 0 && range < 0.01 * largest) {  // the shift would cost digits
             Mat differences;
             subtract(src, low, differences, noArray(), KX_64F);
             src = differences;
