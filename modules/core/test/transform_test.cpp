@@ -112,6 +112,8 @@ TEST(PerspectiveTransform, DividesByTheLastRow) {
         {Mat_<float>{{1, 0, 0}, {0, 1, 0}, {0, 0, 2}}, Mat_<Vec2d>{{Vec2d(1, 2)}}, Mat_<Vec2d>{{Vec2d(0.5, 1)}}},
         {Mat_<double>{{1, 0, 0}, {0, 1, 0}, {0, 0, 2}} * 0x1p-60, Mat_<Vec2d>{{Vec2d(1, 2)}},
          Mat_<Vec2d>{{Vec2d(0.5, 1)}}},
+        {Mat_<double>{{0x1p-30, 0, 1}, {0, 0x1p-30, 0}, {0, 0, 0x1p-30}}, Mat_<Vec2d>{{Vec2d(1, 2)}},
+         Mat_<Vec2d>{{Vec2d(0x1p30 + 1, 2)}}},
         {Mat_<double>{{1, 0, 0}, {0, 1, 0}, {0, 0, 1e-7}}, Mat_<Vec2d>{{Vec2d(-1, INFINITY)}}, Mat_<Vec2d>{{Vec2d()}}},
         {Mat_<int>{{1, 0, 0, 0}, {0, 1, 0, 1}, {0, 0, 1, 0}, {1, 0, 0, 0}}, Mat_<Vec3f>{{Vec3f(2, 5, 8)}},
          Mat_<Vec3f>{{Vec3f(1, 3, 4)}}},

@@ -292,8 +292,10 @@ void perspectiveTransform(InputArray _src, OutputArray _dst, InputArray _m) {
     KX_Assert(m.channels() == 1 && 1 <= dcn && dcn <= KX_CN_MAX);
     Coefficients matrix(m, scn, KX_64F);
     // A map has no scale of its own: what counts as dividing by next to nothing follows its largest element, up to 1.
+    // Offsets, which grow with the distance of the results, tell nothing of it.
     double size = 0;
-    for (int i = 0; i < m.rows * m.cols; i++) size = std::max(size, std::abs(matrix.ptr<double>()[i]));
+    for (int i = 0; i <= dcn; i++)
+        for (int j = 0; j < scn + (i == dcn); j++) size = std::max(size, std::abs(matrix.at<double>(i, j)));
     if (DBL_MIN <= size && size < 1) matrix *= std::ldexp(1, -std::ilogb(size));
     apply(depth == KX_32F ? project<float> : project<double>, src, _dst, matrix, dcn);
 }
