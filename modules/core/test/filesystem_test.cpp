@@ -157,6 +157,18 @@ TEST_F(Filesystem, LocksKeepOtherProcessesOut) {
     EXPECT_FALSE(othersMay(F_WRLCK));
     lock.unlock_shared();
     EXPECT_TRUE(othersMay(F_WRLCK));
+
+    chmod("file", 0);
+    const auto lockWithoutRights = [&]() noexcept {
+        if (getuid() == 0 && setuid(65534) != 0) _exit(1);
+        lock.lock();
+        _exit(0);
+    };
+    const pid_t child = fork();
+    if (child == 0) lockWithoutRights();
+    int status = -1;
+    waitpid(child, &status, 0);
+    EXPECT_EQ(status, 0) << "a process that may not open the file again";
 }
 
 TEST_F(Filesystem, FindsDataFiles) {

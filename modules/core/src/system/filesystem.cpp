@@ -61,25 +61,23 @@ void removeEntry(int parent, const char* name, const std::string& path) {
 
 // The lock belongs to the open file, not to the process, which would lose it as soon as it closes any handle of that
 // file. Only very old systems and emulators know no such locks.
-bool setLock(int handle, short type) {
+bool setLock(int handle, short type, int command = F_OFD_SETLKW) {
     struct flock wholeFile = {};
     wholeFile.l_type = type;
     wholeFile.l_whence = SEEK_SET;
-    const auto set = [&](int command) {
-        int result;
-        do {
-            result = fcntl(handle, command, &wholeFile);
-        } while (result == -1 && errno == EINTR);
-        return result != -1;
-    };
-    return set(F_OFD_SETLKW) || (errno == EINVAL && set(F_SETLKW));
+    int result;
+    do {
+        result = fcntl(handle, command, &wholeFile);
+    } while (result == -1 && errno == EINTR);
+    return result != -1 || (errno == EINVAL && command != F_SETLKW && setLock(handle, type, F_SETLKW));
 }
 
-// A forked process shares the open files of its parent, and their locks. It needs one of its own.
+// A forked process shares the open files of its parent, and their locks. It needs one of its own: that of the process
+// if it may not open the file again.
 bool setOwnLock(int handle, int& process, short type) {
     if (process != getpid()) {
         const int own = open(("/proc/self/fd/" + std::to_string(handle)).c_str(), O_RDWR | O_CLOEXEC);
-        if (own == -1) return false;
+        if (own == -1) return setLock(handle, type, F_SETLKW);
         dup3(own, handle, O_CLOEXEC);
         close(own);
         process = getpid();
