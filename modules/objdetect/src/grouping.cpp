@@ -176,7 +176,7 @@ void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, double eps
         if (!byLevel) continue;
         const int level = (*weights)[i];
         const double weight = (*levelWeights)[i];
-        if (level > g.level || (level == g.level && weight > g.weight)) {
+        if (g.count == 1 || level > g.level || (level == g.level && weight > g.weight)) {
             g.level = level;
             g.weight = weight;
         }

@@ -108,12 +108,17 @@ TEST(Grouping, many_rectangles) {
 }
 
 TEST(Grouping, levels) {
-    std::vector<Rect> rects = times(3, {0, 0, 9, 9});
-    std::vector<int> levels{1, 3, 3};
-    std::vector<double> weights{0.5, 0.2, 0.7};
-    groupRectangles(rects, levels, weights, 1);
-    EXPECT_EQ(levels, std::vector<int>{3});
-    EXPECT_EQ(weights, std::vector<double>{0.7});
+    std::vector<Rect> rects;
+    std::vector<int> levels;
+    std::vector<double> weights;
+    for (int lowest : {1, 0, -3}) {
+        rects = times(3, {0, 0, 9, 9});
+        levels = {lowest, lowest + 2, lowest + 2};
+        weights = {0.5, -0.7, -0.2};
+        groupRectangles(rects, levels, weights, 1);
+        EXPECT_EQ(levels, std::vector<int>{lowest + 2});
+        EXPECT_EQ(weights, std::vector<double>{-0.2});
+    }
     rects = times(3, {0, 0, 9, 9});
     EXPECT_ERROR(-215, "weights->size() >= rectList.size() && levelWeights->size() >= rectList.size()",
                  groupRectangles(rects, levels, weights, 1));
