@@ -92,6 +92,9 @@ TEST(SparseMat, ConvertsAndMeasuresWhatItStores) {
     EXPECT_EQ(dense.rows, 5);
     EXPECT_EQ(dense.at<double>(0), 1);
     EXPECT_EQ(dense.at<double>(3), -7);
+    Mat colors;
+    SparseMat(1, &size, KX_8UC3).convertTo(colors, KX_32F, 1, 7);
+    EXPECT_EQ(colors.at<Vec3f>(2), Vec3f(7, 7, 7));
     normalize(m, m, 1, NORM_L2);
     EXPECT_EQ(shared.value<float>(3), -0.8f) << "scaled in place, for every array that shares the elements";
     m.convertTo(m, KX_64F);

@@ -334,7 +334,7 @@ void SparseMat::convertTo(Mat& m, int rtype, double alpha, double beta) const {
         alpha == 1 && beta == 0 ? getConvertElem(type(), rtype) : getConvertScaleElem(type(), rtype);
     KX_Check(beta == 0 || channels() <= 4, "cn <= 4");
     m.create(hdr->dims, hdr->sizes, rtype);
-    m = Scalar(beta);
+    m = Scalar::all(beta);
     writeInto(m, [&](const uchar* value, uchar* element) { convert(value, element, channels(), alpha, beta); });
 }
 
