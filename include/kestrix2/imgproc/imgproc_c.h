@@ -152,8 +152,8 @@ KX_C_API int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, Kx
 
 /* Measures of points, in a sequence or a matrix. kxPointSeqFromMat lays a sequence over a matrix; `seqKind` is 0x1000
    for a curve, 0x5000 for a closed one, and `contour` has room for a KxContour. kxArcLength takes a negative `isClosed`
-   from the sequence, and goes on to the point behind an open slice. kxBoundingRect returns what a KxContour remembers
-   unless `update` is not 0. */
+   from the sequence, and goes on to the point behind an open slice. kxContourArea closes a slice from its last point to
+   its first. kxBoundingRect returns what a KxContour remembers unless `update` is not 0. */
 KX_C_API KxSeq* kxPointSeqFromMat(int seqKind, const KxArr* mat, KxSeq* contour, KxSeqBlock* block);
 KX_C_API double kxArcLength(const KxArr* curve, KxSlice slice, int isClosed);
 KX_C_API double kxContourArea(const KxArr* contour, KxSlice slice, int oriented);

@@ -149,6 +149,10 @@ TEST(Contours, FromC) {
     EXPECT_EQ(kxArcLength(&header, whole, 0), 30);
     EXPECT_EQ(kxContourArea(&header, whole, 0), 100);
     EXPECT_EQ(kxContourArea(&header, part, 0), 50);  // up to the chord
+    Mat loop = Mat_<Vec2i>{{{0, 0}, {10, 10}, {20, 0}, {0, 0}, {-9, 3}}}.t();
+    KxMat loopHeader;
+    kxInitMatHeader(&loopHeader, 5, 1, KX_32SC2, loop.data, 8);
+    for (int end : {3, 4}) EXPECT_EQ(kxContourArea(&loopHeader, {0, end}, 0), 100) << end;
     const KxRect r = kxBoundingRect(&header, 0);
     EXPECT_EQ(Rect(r.x, r.y, r.width, r.height), Rect(0, 0, 11, 11));
     KxPoint2D32f center;

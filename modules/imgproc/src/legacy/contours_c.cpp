@@ -36,15 +36,16 @@ struct Curve {
     KxSeq* seq;
 };
 
-// Between a section of a contour and the chord from its start to the point behind its end.
+// Between a section of a contour and the chord from its first to its last point.
 double sectionArea(const KxSeq* seq, KxSlice slice) {
     const int length = kxSliceLength(slice, seq);
     if (seq->total == 0 || length < 3) return 0;
     constexpr double eps = 1e-5;
     const auto wrapped = [seq](int i) { return (i % seq->total + seq->total) % seq->total; };
     const auto at = [](const SeqCursor& place) { return Point2d(*reinterpret_cast<const Point*>(*place)); };
-    SeqCursor place(seq, wrapped(slice.start_index));
-    const Point2d start = at(place), end = at(SeqCursor(seq, wrapped(slice.end_index)));
+    const int first = wrapped(slice.start_index);
+    SeqCursor place(seq, first);
+    const Point2d start = at(place), end = at(SeqCursor(seq, wrapped(first + length - 1)));
     const Point2d normal(start.y - end.y, end.x - start.x), chord(normal.y, -normal.x);
 
     // Where the section meets the chord, a piece ends.
@@ -60,7 +61,7 @@ double sectionArea(const KxSeq* seq, KxSlice slice) {
         const Point2d p = at(++place);
         const double side = normal.dot(p - start);
         double term = cross(previous, p);
-        if (std::abs(side) < eps && i < length - 1) {
+        if (start != end && std::abs(side) < eps && i < length - 1) {
             endPiece(p);
             term = 0;
         } else if (side * previousSide < -eps) {
