@@ -22,21 +22,18 @@ struct CentredPoints {
         const PointList points(mat, self, "n >= 0 && (depth == KX_32F || depth == KX_32S)");
         n = points.size();
         KX_RequireIn(self, n >= 5, Error::BadSize, "There should be at least 5 points to fit the ellipse");
-        Point2d sum;
-        for (int i = 0; i < n; i++) {
-            centroid += points[i];
-            sum += points.exact(i);
-        }
+        for (int i = 0; i < n; i++) centroid += points[i];
         centroid = Point2f(centroid.x / n, centroid.y / n);
+        Point2d sum;
         for (int i = 0; i < n; i++) {
             const Point2d p = points[i] - centroid;
             all.push_back(p);
+            sum += p;
             reach = std::max({reach, std::abs(p.x), std::abs(p.y)});
         }
-        const Point2d mean = sum * (1. / n);
-        if (norm(mean - Point2d(centroid)) > 1e-4 * reach) {  // a sum of floats, far from 0
-            offset = mean - Point2d(centroid);
-            for (int i = 0; i < n; i++) all[i] = points.exact(i) - mean;
+        if (norm(sum) > 1e-4 * n * reach) {  // a sum of floats, far from 0
+            offset = sum * (1. / n);
+            for (int i = 0; i < n; i++) all[i] = points.exact(i) - Point2d(centroid) - offset;
         }
         if (reach > 2000 && std::isfinite(reach)) {
             int bits = 0;
