@@ -145,6 +145,7 @@ public:
     }
     Point pos() const {  // where it is, as long as the walk lasts
         const ptrdiff_t bytes = current - origin;
+        if (bytes == 0) return {};  // also without any pixel, where the sizes are 0
         return {int(bytes % rowStride / pixelBytes), int(bytes / rowStride)};
     }
 

@@ -125,6 +125,7 @@ TEST(Lines, AreWalkedAsTheyAreDrawn) {
 TEST(Lines, HaveFarEnds) {
     RNG random(6);
     Mat m(30, 50, KX_8U);
+    EXPECT_EQ(LineIterator(m, {-9, 5}, {-3, 8}).pos(), Point());  // no pixel at all
     for (int i = 0; i < 4000; i++) {
         const int far = i % 2 ? INT_MAX - 100 : 1 << random.uniform(10, 31), near = random.uniform(-40, 40);
         Point middle(random.uniform(0, 50), random.uniform(0, 30)), way(far, i % 3 ? near : random.uniform(-far, far));

@@ -240,6 +240,9 @@ TEST(Polar, ThereAndBack) {
                   interpolation | WARP_FILL_OUTSIDE | WARP_INVERSE_MAP);
         EXPECT_EQ(countNonZero(a.colRange(35, 61) != 200), 0);
     }
+    a = Scalar(0);  // angles just below a whole turn
+    warpPolar(Mat(3, 50, KX_8U, Scalar(200)), a, a.size(), Point2f(30, 30.004f), 50, INTER_LINEAR | WARP_INVERSE_MAP);
+    EXPECT_EQ(countNonZero(a.colRange(35, 61) != 200), 0);
     linearPolar(src, a, center, 50, INTER_LINEAR | WARP_LOG_RADIUS);
     warpPolar(src, b, src.size(), center, 50, INTER_LINEAR);
     EXPECT_TRUE(same(a, b));

@@ -60,8 +60,8 @@ void warp(InputArray _src, OutputArray dst, Size dsize, Point2f center, double e
     Mat src = _src.getMat();
     const Size polar = src.size();
     if (toImage) {
-        // The last angle leads to the first one.
-        copyMakeBorder(_src, src, reach, reach, 0, 0, BORDER_WRAP | BORDER_ISOLATED);
+        // The last angle leads to the first one. Those just before it are rounded to a whole turn: one row more.
+        copyMakeBorder(_src, src, reach, reach + 1, 0, 0, BORDER_WRAP | BORDER_ISOLATED);
         KX_CheckIn("warpPolar", !polar.empty(), "!ssize.empty()");
     }
     if (!dsize.empty())
