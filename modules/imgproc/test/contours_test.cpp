@@ -136,6 +136,9 @@ TEST(Contours, EllipsesOfRoughParts) {
             EXPECT_LE(norm(r.center - center), 0.1 * c.size);
             EXPECT_NEAR(r.size.width / c.size, 1.4, 0.1);
             EXPECT_NEAR(r.size.height / c.size, 2, 0.1);
+            std::vector<Point2f> small = points;
+            for (Point2f& p : small) p *= 0x1p-18;
+            EXPECT_NEAR(fit(small).size.height * 0x1p18 / r.size.height, 1, 1e-5);
         }
     }
 }

@@ -1,6 +1,6 @@
 // Ellipses that fit points.
 //
-// Points are taken from their centroid. Where they spread far, they are made smaller by a power of two before: the
+// Points are taken from their centroid. Where they spread far or hardly, they are scaled by a power of two before: the
 // limits that tell a degenerate ellipse are absolute.
 #include <cmath>
 #include <numbers>
@@ -18,7 +18,7 @@ namespace {
 constexpr double degrees = 180 / std::numbers::pi;
 
 struct CentredPoints {
-    CentredPoints(const Mat& mat, const char* self) {
+    CentredPoints(const Mat& mat, const char* self, double least) {
         const PointList points(mat, self, "n >= 0 && (depth == KX_32F || depth == KX_32S)");
         n = points.size();
         KX_RequireIn(self, n >= 5, Error::BadSize, "There should be at least 5 points to fit the ellipse");
@@ -35,7 +35,7 @@ struct CentredPoints {
             offset = sum * (1. / n);
             for (int i = 0; i < n; i++) all[i] = points.exact(i) - Point2d(centroid) - offset;
         }
-        if (reach > 2000 && std::isfinite(reach)) {
+        if ((reach > 2000 || (reach < least && reach > 0)) && std::isfinite(reach)) {
             int bits = 0;
             std::frexp(reach / 2000, &bits);
             unit = std::ldexp(1, bits);
@@ -154,7 +154,8 @@ RotatedRect fitDirect(const CentredPoints& points) {
         if (vectors(i, j) < 0) sign = -sign;
     const Mat_<double> p = vectors.row(i).t() * (sign / norm(vectors.row(i))), rest = linear * p;
     const Conic conic = {p(0, 0), p(1, 0), p(2, 0), rest(0, 0), rest(1, 0), rest(2, 0)};
-    return conic.box(points, [](double angle) { return std::fmod(angle, 180); });
+    const RotatedRect r = conic.box(points, [](double angle) { return std::fmod(angle, 180); });
+    return std::isfinite(r.size.width + r.size.height) ? r : fitBySquares(points);
 }
 
 RotatedRect fitByMeanSquares(const CentredPoints& points) {
@@ -181,8 +182,8 @@ RotatedRect fitByMeanSquares(const CentredPoints& points) {
 
 }  // namespace
 
-RotatedRect fitEllipse(InputArray points) { return fitBySquares(CentredPoints(points.getMat(), __func__)); }
-RotatedRect fitEllipseAMS(InputArray points) { return fitByMeanSquares(CentredPoints(points.getMat(), __func__)); }
-RotatedRect fitEllipseDirect(InputArray points) { return fitDirect(CentredPoints(points.getMat(), __func__)); }
+RotatedRect fitEllipse(InputArray points) { return fitBySquares(CentredPoints(points.getMat(), __func__, 0)); }
+RotatedRect fitEllipseAMS(InputArray points) { return fitByMeanSquares(CentredPoints(points.getMat(), __func__, 1)); }
+RotatedRect fitEllipseDirect(InputArray points) { return fitDirect(CentredPoints(points.getMat(), __func__, 1)); }
 
 }  // namespace kx
