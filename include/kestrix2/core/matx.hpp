@@ -73,17 +73,26 @@ public:
         return r;
     }
     constexpr T dot(const Matx& b) const {
-        detail::Wide<T> s = 0;
+        detail::Wide<T> s{};
         KX_UNROLLED
         for (int i = 0; i < channels; i++) s = detail::plus(s, detail::product(val[i], b.val[i]));
         return saturate_cast<T>(s);
     }
-    constexpr Matx mul(const Matx& b) const {  // element by element
+    template <class U, class = detail::IfRounded<T, U>>
+    constexpr U dot(const Matx<U, m, n>& b) const {
+        return b.dot(*this);
+    }
+    // Element by element. Where this holds integers, only the products are rounded.
+    template <class U>
+    constexpr Matx mul(const Matx<U, m, n>& b) const {
+        using Exact = std::conditional_t<std::is_integral_v<U>, U, double>;
+        using Factor = std::conditional_t<std::is_integral_v<T>, Exact, T>;
         Matx r;
         KX_UNROLLED
-        for (int i = 0; i < channels; i++) r.val[i] = detail::times(val[i], b.val[i]);
+        for (int i = 0; i < channels; i++) r.val[i] = detail::times(val[i], saturate_cast<Factor>(b.val[i]));
         return r;
     }
+    constexpr Matx mul(const Matx& b) const { return mul<T>(b); }
 
     friend constexpr bool operator==(const Matx& a, const Matx& b) {
         for (int i = 0; i < channels; i++)
@@ -115,6 +124,16 @@ public:
         return {detail::determinant(a[1], a[2], b[1], b[2]), detail::determinant(a[2], a[0], b[2], b[0]),
                 detail::determinant(a[0], a[1], b[0], b[1])};
     }
+    template <class P, class U = detail::Finer<T, n, P>>
+    constexpr Vec<U, n> cross(const P& b) const {
+        return Vec<U, n>(*this).cross(b);
+    }
+
+    template <class U>
+    constexpr Vec mul(const Matx<U, n, 1>& b) const {
+        return Matx<T, n, 1>::mul(b);
+    }
+    constexpr Vec mul(const Matx<T, n, 1>& b) const { return mul<T>(b); }
 };
 
 // Four numbers: a pixel value of up to four channels, a border, a color.
@@ -178,11 +197,13 @@ template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std:
 constexpr M operator/(const M& a, S s) {
     return detail::eachElement(a, a, [s](auto x, auto) { return detail::over(x, s); });
 }
-template <class M, class N, detail::IfMatx<M, N> = 0>
+template <class M, class N, detail::IfMatx<M> = 0, detail::IfMatx<N> = 0,
+          class = decltype(std::declval<M>() + std::declval<N>())>
 constexpr M& operator+=(M& a, const N& b) {
     return a = a + b;
 }
-template <class M, class N, detail::IfMatx<M, N> = 0>
+template <class M, class N, detail::IfMatx<M> = 0, detail::IfMatx<N> = 0,
+          class = decltype(std::declval<M>() - std::declval<N>())>
 constexpr M& operator-=(M& a, const N& b) {
     return a = a - b;
 }

@@ -53,14 +53,31 @@ using Complexd = Complex<double>;
 
 template <class T>
 struct Point_;
+template <class T>
+struct Point3_;
+template <class T, int m, int n>
+class Matx;
 template <class T, int n>
 class Vec;
 
 namespace detail {
 
-// Where fractions would be rounded to whole numbers first.
+// Where fractions would be rounded to whole numbers first, or integers clamped to narrower ones.
 template <class To, class From>
-using IfRounded = std::enable_if_t<std::is_integral_v<To> && !std::is_integral_v<From>>;
+using IfRounded = std::enable_if_t<std::is_integral_v<To> &&
+                                   (!std::is_integral_v<From> ||
+                                    (sizeof(From) > sizeof(To) && (std::is_signed_v<From> || std::is_unsigned_v<To>)))>;
+
+template <int n, class T>
+std::enable_if_t<n == 2, T> numberOf(const Point_<T>&);
+template <int n, class T>
+std::enable_if_t<n == 3, T> numberOf(const Point3_<T>&);
+template <int n, class T>
+T numberOf(const Vec<T, n>&);
+
+// The number type of P, a point or vector of n numbers, where they would be rounded to T's first.
+template <class T, int n, class P, class U = decltype(numberOf<n>(std::declval<P>())), class = IfRounded<T, U>>
+using Finer = U;
 
 }  // namespace detail
 
@@ -144,6 +161,18 @@ struct Point_ {
     }
     constexpr double ddot(const Point_& p) const { return double(x) * double(p.x) + double(y) * double(p.y); }
     constexpr double cross(const Point_& p) const { return double(x) * double(p.y) - double(y) * double(p.x); }
+    template <class P, class U = detail::Finer<T, 2, P>>
+    constexpr U dot(const P& p) const {
+        return Point_<U>(p).dot(*this);
+    }
+    template <class P, class = detail::Finer<T, 2, P>>
+    constexpr double ddot(const P& p) const {
+        return Point_<double>(*this).ddot(p);
+    }
+    template <class P, class = detail::Finer<T, 2, P>>
+    constexpr double cross(const P& p) const {
+        return Point_<double>(*this).cross(p);
+    }
     constexpr bool inside(const Rect_<T>& r) const { return r.contains(*this); }
     template <class U, class = detail::IfRounded<T, U>>
     constexpr bool inside(const Rect_<U>& r) const {
@@ -176,6 +205,13 @@ struct Point_ {
     template <class U>
     friend constexpr Point_ operator*(U s, const Point_& a) {
         return a * s;
+    }
+    // The matrix product, of a square matrix a point again.
+    template <class U, int m>
+    friend constexpr auto operator*(const Matx<U, m, 2>& a, const Point_& p) {
+        using W = std::common_type_t<T, U>;
+        using Result = std::conditional_t<m == 2, Point_<W>, Vec<W, m>>;
+        return Result(Matx<W, m, 2>(a) * Vec<W, 2>(p));
     }
     template <class U>
     friend constexpr Point_ operator/(const Point_& a, U s) {
@@ -223,6 +259,18 @@ struct Point3_ {
         return {detail::determinant(y, z, p.y, p.z), detail::determinant(z, x, p.z, p.x),
                 detail::determinant(x, y, p.x, p.y)};
     }
+    template <class P, class U = detail::Finer<T, 3, P>>
+    constexpr U dot(const P& p) const {
+        return Point3_<U>(p).dot(*this);
+    }
+    template <class P, class = detail::Finer<T, 3, P>>
+    constexpr double ddot(const P& p) const {
+        return Point3_<double>(*this).ddot(p);
+    }
+    template <class P, class U = detail::Finer<T, 3, P>>
+    constexpr Point3_<U> cross(const P& p) const {
+        return Point3_<U>(*this).cross(p);
+    }
 
     constexpr Point3_& operator+=(const Point3_& p) { return *this = *this + p; }
     constexpr Point3_& operator-=(const Point3_& p) { return *this = *this - p; }
@@ -255,6 +303,13 @@ struct Point3_ {
     friend constexpr Point3_ operator*(U s, const Point3_& a) {
         return a * s;
     }
+    // The matrix product, of a square matrix a point again.
+    template <class U, int m>
+    friend constexpr auto operator*(const Matx<U, m, 3>& a, const Point3_& p) {
+        using W = std::common_type_t<T, U>;
+        using Result = std::conditional_t<m == 3, Point3_<W>, Vec<W, m>>;
+        return Result(Matx<W, m, 3>(a) * Vec<W, 3>(p));
+    }
     template <class U>
     friend constexpr Point3_ operator/(const Point3_& a, U s) {
         return {detail::over(a.x, s), detail::over(a.y, s), detail::over(a.z, s)};
@@ -267,6 +322,30 @@ using Point3d = Point3_<double>;
 template <class T>
 double norm(const Point3_<T>& p) {
     return std::sqrt(p.ddot(p));
+}
+
+namespace detail {
+
+template <class T, class U>
+using Sum = std::enable_if_t<!std::is_same_v<T, U>, decltype(T() + U())>;
+template <class T, class U>
+Point_<Sum<T, U>> sumOf(const Point_<T>&, const Point_<U>&);
+template <class T, class U>
+Point3_<Sum<T, U>> sumOf(const Point3_<T>&, const Point3_<U>&);
+template <class T, class U, int n>
+Vec<Sum<T, U>, n> sumOf(const Vec<T, n>&, const Vec<U, n>&);
+
+}  // namespace detail
+
+// Two points or vectors whose numbers differ are taken in the type of `T() + U()`. These accept any A and B, so that
+// callers' own operators for points or vectors win.
+template <class A, class B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()))>
+constexpr R operator+(const A& a, const B& b) {
+    return R(a) + R(b);
+}
+template <class A, class B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()))>
+constexpr R operator-(const A& a, const B& b) {
+    return R(a) - R(b);
 }
 
 // Covers x to x + width - 1 and y to y + height - 1. Intersection `&`, smallest common rectangle `|`, shift `+ Point`,

@@ -29,6 +29,42 @@ TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(Size(50000, 50000).area(), INT_MAX);
 }
 
+// Fractions and large numbers count before the result is rounded.
+TEST(Types, TwoNumberTypesMeet) {
+    constexpr Vec3b pixel(10, 20, 30);
+    constexpr Vec3f weights(0.5f, 0.25f, 0.125f);
+    static_assert(pixel.dot(weights) == 13.75f && weights.dot(pixel) == 13.75f && pixel.dot(Vec3i::all(100)) == 6000);
+    EXPECT_EQ(pixel.mul(weights)[2], 4);
+    EXPECT_EQ(Vec3w(5, 6, 7).mul(Vec3s(-1, 1, 2)), Vec3w(0, 6, 14));
+    EXPECT_EQ(Vec3i(1, 2, 4).cross(Vec3f(0.5f, 0.25f, 0)), Vec3f(-1, 2, -0.75f));
+    EXPECT_EQ(Point3i(1, 2, 4).cross(Point3f(0.5f, 0.25f, 0)), Point3f(-1, 2, -0.75f));
+    EXPECT_EQ(Point3i(1, 2, 4).dot(weights), 1.5f);
+    EXPECT_EQ(Point(3, 4).dot(Point2f(0.5f, 0.25f)), 2.5f);
+    EXPECT_EQ(Point(INT_MAX, 4).ddot(Vec2f(1, 0.25f)), INT_MAX + 1.);
+    EXPECT_EQ(Point(3, 4).cross(Point2d(0.5, 0.25)), -1.25);
+
+    static_assert(Point2f(1.5f, 2) - Point(1, 3) == Point2f(0.5f, -1));
+    EXPECT_EQ(Point3i(1, 2, 3) + Point3d(0.5, 0, -4), Point3d(1.5, 2, -1));
+    EXPECT_EQ(pixel - Vec3s::all(25), Vec3i(-15, -5, 5));
+    Vec3d sum;
+    sum += pixel;
+    sum -= weights;
+    EXPECT_EQ(sum, Vec3d(9.5, 19.75, 29.875));
+    Vec3b rounded = pixel;
+    rounded += Vec3f(0.75f, -30, 300);
+    EXPECT_EQ(rounded, Vec3b(11, 0, 255));
+
+    const Matx33f turn(0, -1, 0, 1, 0, 0, 0, 0, 1);
+    EXPECT_EQ(turn * Point3f(1, 2, 3), Point3f(-2, 1, 3));
+    EXPECT_EQ(Matx23d(1, 0, 0.5, 0, 1, 7) * Point3i(1, 2, 1), Vec2d(1.5, 9));
+
+    Vec<float16_t, 2> halves;
+    halves[0] = halves[1] = float16_t(1.5f);
+    EXPECT_EQ(Vec2b(3, 4).dot(halves), 10.5f);
+    EXPECT_EQ(Vec2b(3, 4).mul(halves), Vec2b(4, 6));
+    EXPECT_EQ(Vec2f(halves * 3), Vec2f(4.5f, 4.5f));
+}
+
 TEST(Types, LargeNumbersWithoutSign) {
     constexpr uint64 large = uint64(1) << 63;
     using Size64 = Size_<uint64>;
