@@ -437,6 +437,16 @@ TEST(Polynomials, AllRoots) {
         solvePoly(Mat_<double>{{-std::pow(size, 7), 0, 0, 0, 0, 0, 0, 1}}, roots);
         for (const Vec2d& root : roots) EXPECT_NEAR(1, norm(root) / size, 1e-12);
     }
+    // A leading term that is hardly more than noise adds a root far away, or none, and leaves the others alone.
+    for (double leading : {1e-17, 1e-14}) {
+        Mat_<double> poly(1, 18, 0.);
+        poly(0) = -1e32;
+        poly(16) = 1;
+        poly(17) = leading;
+        solvePoly(poly, roots);
+        EXPECT_EQ(16,
+                  std::count_if(roots.begin(), roots.end(), [](Vec2d v) { return std::abs(norm(v) - 100) < 1e-9; }));
+    }
 
     // The first estimates lie alike to both roots, or two find the same one.
     for (const Mat_<double>& poly : {Mat_<double>{{-3, -2, 1}}, Mat_<double>{{4, 4, 1, 1}}}) {

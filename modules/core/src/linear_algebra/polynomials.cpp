@@ -117,7 +117,11 @@ Complexd times(Complexd a, Complexd b) {
     return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
 }
 Complexd over(Complexd a, Complexd b) {
-    const double scale = 1 / std::fma(b.re, b.re, b.im * b.im);
+    const double scale = 1 / std::fma(b.re, b.re, b.im * b.im), size = std::abs(b.re) + std::abs(b.im);
+    if (!std::isnormal(scale) && std::isnormal(size)) {  // the square leaves the range of doubles
+        const double unit = std::scalbn(1, -std::ilogb(size));
+        return over({a.re * unit, a.im * unit}, {b.re * unit, b.im * unit});
+    }
     return {std::fma(a.re, b.re, b.im * a.im) * scale, std::fma(b.re, a.im, -(a.re * b.im)) * scale};
 }
 double length(Complexd a) { return std::sqrt(std::fma(a.re, a.re, a.im * a.im)); }
@@ -203,7 +207,7 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
         return reach;
     };
     for (int i = n + 1; i <= m; i++)
-        if (exponent(i) - exponent(n) + (i - n) * findReach() > -52) n = i;
+        if (exponent(i) - exponent(n) + (i - n) * findReach() > -40) n = i;
 
     // The squares of the coefficients shall not leave the range of doubles, so these are scaled, and x if it must be.
     int unit = 0;
@@ -221,9 +225,9 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
     };
     std::fill_n(x, m + 1, Complexd());
     double moved = estimate();
-    // Where the square of their product vanishes, the roots seem to be found too soon.
-    const bool vanishes = size(0) != 0 && size(0) / size(n) < 0x1p-550;
-    if ((vanishes || !isFinite()) && std::isfinite(findReach())) {
+    // On the way to tiny roots, the rounds would run out.
+    const bool areTiny = size(0) != 0 && size(0) / size(n) < 0x1p-550;
+    if ((areTiny || !isFinite()) && std::isfinite(findReach())) {
         unit = static_cast<int>(std::floor(findReach()));
         moved = estimate();
     }
