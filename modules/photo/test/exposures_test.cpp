@@ -52,6 +52,7 @@ TEST(Exposures, MergesFindTheLight) {
         images[1].col(2) = Scalar::all(2);  // noise
         for (Mat& image : images) image = inner(image);
         for (int z = 0; z < 256; z++) response.row(z) = Scalar::all(std::max(z / 10., 0.05));
+        response.row(255) = Scalar::all(400);  // as calibrations find it
         for (const Ptr<MergeExposures>& merging :
              {Ptr<MergeExposures>(createMergeDebevec()), Ptr<MergeExposures>(createMergeRobertson())}) {
             if (cn != 3 && std::dynamic_pointer_cast<MergeRobertson>(merging)) continue;

@@ -5,6 +5,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/photo/exposures.hpp"
@@ -82,6 +83,10 @@ public:
         KX_Check(logResponse.rows == levels && logResponse.cols == 1 && logResponse.channels() == cn,
                  "log_response.rows == LDR_SIZE && log_response.cols == 1 && log_response.channels() == channels");
         logResponse.convertTo(logResponse, KX_32F);
+        // Calibrations take white for the mean of all that is cut off, however bright. What counts is where that
+        // begins, and there the curve below it leads.
+        Mat white = logResponse.row(levels - 1);
+        min(white, 2 * logResponse.row(levels - 2) - logResponse.row(levels - 3), white);
         Mat logTimes(exposures.times, true);
         log(logTimes, logTimes);
         const Mat dst = createRadiance(_dst, exposures.images);
@@ -121,7 +126,13 @@ public:
         KX_CheckIn("LUT", cn == 3,
                    "(lutcn == cn || lutcn == 1) && _lut.total() == 256 && _lut.isContinuous() && "
                    "(depth == KX_8U || depth == KX_8S)");
-        response.convertTo(response, KX_32F);
+        Mat curve;
+        response.convertTo(curve, KX_32F);
+        if (!calibrating_) {  // white as above
+            Mat white = curve.row(levels - 1);
+            const Mat below = curve.row(levels - 2);
+            min(white, below.mul(below / curve.row(levels - 3)), white);
+        }
 
         // The sums are of t * w * response and of t^2 * w.
         std::vector<Terms> terms;
@@ -130,7 +141,7 @@ public:
             for (int c = 0; c < cn; c++)
                 for (int z = 0; z < levels; z++) {
                     const float w = *weights.ptr<float>(z), t = exposures.times[i];
-                    const float product = w * response.ptr<float>(z)[c];
+                    const float product = w * curve.ptr<float>(z)[c];
                     terms.push_back({static_cast<float>(double(t) * product), static_cast<float>(double(t * t) * w)});
                 }
         }
