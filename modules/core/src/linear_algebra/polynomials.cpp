@@ -117,12 +117,14 @@ Complexd times(Complexd a, Complexd b) {
     return {std::fma(a.re, b.re, -(a.im * b.im)), std::fma(a.re, b.im, a.im * b.re)};
 }
 Complexd over(Complexd a, Complexd b) {
-    const double scale = 1 / std::fma(b.re, b.re, b.im * b.im), size = std::abs(b.re) + std::abs(b.im);
-    if (!std::isnormal(scale) && std::isnormal(size)) {  // the square leaves the range of doubles
-        const double unit = std::scalbn(1, -std::ilogb(size));
-        return over({a.re * unit, a.im * unit}, {b.re * unit, b.im * unit});
-    }
+    const double scale = 1 / std::fma(b.re, b.re, b.im * b.im);
     return {std::fma(a.re, b.re, b.im * a.im) * scale, std::fma(b.re, a.im, -(a.re * b.im)) * scale};
+}
+// For divisors whose square leaves the range of doubles. Apart from the above, which would be slower with it.
+[[gnu::noinline]] Complexd overExtreme(Complexd a, Complexd b) {
+    const double size = std::abs(b.re) + std::abs(b.im),
+                 unit = std::isnormal(size) ? std::scalbn(1, -std::ilogb(size)) : 1;
+    return over({a.re * unit, a.im * unit}, {b.re * unit, b.im * unit});
 }
 double length(Complexd a) { return std::sqrt(std::fma(a.re, a.re, a.im * a.im)); }
 
@@ -143,7 +145,9 @@ double findRoots(const Complexd* c, int n, Complexd* x, Complexd start, int roun
                 if (j != i && distance != Complexd()) distances = times(distances, distance);
                 value = times(value, p) + c[n - 1 - j];
             }
-            const Complexd step = over(value, distances);
+            const double size = std::abs(distances.re) + std::abs(distances.im);
+            const Complexd step =
+                0x1p-510 < size && size < 0x1p510 ? over(value, distances) : overExtreme(value, distances);
             x[i] = p - step;
             moved = std::max(moved, length(step));
         }
