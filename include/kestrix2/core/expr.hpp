@@ -4,12 +4,13 @@
 // Combining expressions folds factors, added scalars and transpositions into one record where it can, so that most
 // formulas are one pass without a temporary. The value is computed when the expression is assigned to an array or
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
-// `A * 2 - 250` of 200 is 150, and `abs(A - 15)` is the distance, but `abs(A * 1 - 15)` is 0 below 15. A step has at
-// most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way. Factors are joined first: `image / 64 * 64` is
-// the image, and `counts / 255` a product with 1 / 255 in single precision, where `divide` is exact.
+// `A * 2 - 250` of 200 is 150, and `abs(A - 15)` is the distance, but `abs(A * 1 - 15)` is 0 below 15, and so is
+// `abs(A * 2 - B)` where B is larger: take `absdiff` of the scaled array. A step has at most two arrays:
+// `(A + B + C) / 3` of bytes is cut at 255 on the way. Factors are joined first: `image / 64 * 64` is the image, and
+// `counts / 255` of floats a product with 1 / 255 in single precision, where `divide` is exact.
 //
 // `(x - low) / (high - low)` of floats is one product and one sum: it may end at -1e-8 and is off by more, the farther
-// `low` is from 0. `normalize` ends at its bounds, and two steps are exact.
+// `low` is from 0. `normalize` never leaves its bounds, but may miss them by 1e-5; two steps are exact.
 //
 // Two arrays have one size and type: a sum begins with `Mat::zeros`, not with an empty array, and bytes are added to
 // floats by `add(sum, image, sum, noArray(), KX_32F)`. An expression shares its operands and sees what is written to
@@ -103,9 +104,10 @@ struct KX_API MatExpr {
     Scalar s;
 };
 
-// Sums and differences. A number is the Scalar of its value: it meets the first channel in `A + 5`, but all channels
-// beside a factor (be it 1), a second array or another type of the result. `Scalar::all` always meets all. A Scalar
-// whose first value alone isn't 0 is a number too: `A * 0.9 + Scalar(40, 0, 0)` adds 40 to all channels.
+// Sums and differences. A number is the Scalar of its value: it meets the first channel in `A + 5`, `255 - A`,
+// `-A + 5`, `A / B + 5` and `A.mul(B) * 2 + 5`, but all channels in `A * 1 + 5`, in `A + B + 5` and where the result
+// has another type. `Scalar::all` always meets all. A Scalar whose first value alone isn't 0 is a number too:
+// `A * 0.9 + Scalar(40, 0, 0)` adds 40 to all channels.
 KX_API MatExpr operator+(const Mat& a, const Mat& b);
 KX_API MatExpr operator+(const Mat& m, const Scalar& s);
 KX_API MatExpr operator+(const Scalar& s, const Mat& m);

@@ -372,7 +372,8 @@ public:
 
     UMat getUMat(AccessFlag access, UMatUsageFlags usage = USAGE_DEFAULT) const;
 
-    // Growth along the first dimension; there is usually room behind the last row.
+    // Growth along the first dimension. There is usually room behind the last row, and as long as there is, the rows
+    // that were there stay shared with other headers: a state to keep is a `clone()`.
     void reserve(size_t nelems);
     void reserveBuffer(size_t nbytes);
     void resize(size_t nelems);
@@ -555,7 +556,8 @@ public:
     size_t planeIndex = 0;
 };
 
-// A Mat whose element type is known to the compiler.
+// A Mat whose element type is known to the compiler. An array of another number of channels is taken apart:
+// `Mat_<uchar> gray = color` is three times as wide.
 template <class T>
 class Mat_ : public Mat {
 public:

@@ -92,7 +92,7 @@ public:
 
 private:
     // `node >> width` would shift a number and leave the variable alone. Operators that callers write go first, even
-    // those that convert the variable as well: they yield to no template.
+    // those that convert the variable as well, because this one is a template.
     struct Variable {
         template <class T, class V = std::remove_reference_t<T>,
                   class = std::enable_if_t<std::is_convertible_v<T, int> && !std::is_const_v<V> &&

@@ -39,8 +39,8 @@ private:
 
 // The library's generator: multiply with carry, all of its state in one word that is never 0.
 //
-// The first number after a seed is even and close to that of the next seed, so `RNG(i).uniform(0, 2)` is always 0:
-// throw it away where seeds are numbered.
+// From one seed to the next, all numbers change by equal steps, and the first one is even: `RNG(i).uniform(0, 2)` is
+// always 0. Where seeds are numbered, take RNG_MT19937.
 class KX_API RNG : public detail::Draws<RNG> {
 public:
     enum { UNIFORM = 0, NORMAL = 1 };
@@ -96,8 +96,9 @@ KX_API void setRNGSeed(int seed);
 KX_API void randu(InputOutputArray dst, InputArray low, InputArray high);
 KX_API void randn(InputOutputArray dst, InputArray mean, InputArray stddev);
 
-// Swaps every element with a random one, so that some orders are a little more frequent than others. `iterFactor` has
-// no effect; without `rng` the calling thread's generator draws.
+// Swaps every element with a random one. That isn't fair: some orders of seven elements come eight times as often as
+// others, where `std::shuffle` has no favourites. `iterFactor` has no effect; without `rng` the calling thread's
+// generator draws.
 KX_API void randShuffle(InputOutputArray dst, double iterFactor = 1, RNG* rng = nullptr);
 
 }  // namespace kx

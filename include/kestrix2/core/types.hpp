@@ -1,6 +1,6 @@
 // The small values that operations take and return: points, sizes, rectangles, ranges, scalars, criteria.
 //
-// All are plain aggregates of numbers, usable in constant expressions but for products that have to be rounded.
+// All are plain aggregates of numbers, usable in constant expressions but for what has to be rounded.
 // Conversions between element types saturate.
 #pragma once
 

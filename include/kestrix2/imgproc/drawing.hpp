@@ -39,6 +39,7 @@ KX_API void rectangle(InputOutputArray img, Point pt1, Point pt2, const Scalar& 
 KX_API void rectangle(InputOutputArray img, Rect rect, const Scalar& color, int thickness = 1, int lineType = LINE_8,
                       int shift = 0);
 
+// Of thickness 1, the rim of all pixels within the radius: about half a pixel smaller than the circle.
 KX_API void circle(InputOutputArray img, Point center, int radius, const Scalar& color, int thickness = 1,
                    int lineType = LINE_8, int shift = 0);
 
@@ -89,8 +90,8 @@ KX_API void fillConvexPoly(InputOutputArray img, const Point* pts, int npts, con
 
 // Contour `contourIdx`, or all for -1. A hierarchy has 4 numbers of 32S for each: the next and the previous contour on
 // the same level, the first child, the parent; -1 for none. It brings in the contours below, down to `maxLevel` levels;
-// -1 then stands for contour 0 and all that can be reached from there, or with a `maxLevel` of 0 for that one alone. No
-// contour that is drawn may be empty.
+// -1 then stands for contour 0 and those that follow it on its level, which is the first one to count. With a
+// `maxLevel` of 0 it stands for contour 0 alone, hierarchy or not. No contour that is drawn may be empty.
 KX_API void drawContours(InputOutputArray image, InputArrayOfArrays contours, int contourIdx, const Scalar& color,
                          int thickness = 1, int lineType = LINE_8, InputArray hierarchy = noArray(),
                          int maxLevel = INT_MAX, Point offset = Point());

@@ -19,14 +19,14 @@ KX_API void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray ker
 
 // The same for a kernel that is the product of a column `kernelY` and a row `kernelX`, at a fraction of the cost. Where
 // weights or a `scale` are fractions, integers may be cut off instead of rounded, in `Sobel` and `GaussianBlur` of 16S
-// too: a plain 1000 may become 999. Those of 8U have weights in 256ths, as in `GaussianBlur`.
+// too: a plain 1000 may become 999. From 8U to 8U the weights are 256ths, as in `GaussianBlur`.
 KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
                         Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
 
 // The mean over a rectangle. `boxFilter` gives the sum if it isn't to normalise, `sqrBoxFilter` takes the squares of
-// the values; its default depth is 32F, or 64F for 32F and 64F. Means over an isolated row or column take no others in,
-// whatever the border is. Means of 8U over 4, 8, 16 ... pixels are rounded up from less than a half: they brighten an
-// image when repeated. Sums of 64F run along the rows and may leave 1e-12 where all values are 0.
+// the values; its default depth is 32F, or 64F for 32F and 64F. With BORDER_ISOLATED means over a single row or column
+// take no others in. Means of 8U over 4, 8, 16 ... pixels are rounded up from less than a half: they brighten an image
+// when repeated. Sums of 64F run along the rows and may leave 1e-12 where all values are 0.
 KX_API void blur(InputArray src, OutputArray dst, Size ksize, Point anchor = Point(-1, -1),
                  int borderType = BORDER_DEFAULT);
 KX_API void boxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize, Point anchor = Point(-1, -1),

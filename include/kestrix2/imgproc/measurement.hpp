@@ -28,8 +28,9 @@ KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, 
                               double offset = 0);
 
 // Sums of all that lies above and to the left of a pixel: with them the sum over any rectangle takes four look-ups.
-// `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, both 0 in
-// front. Depths default to 32S for the sums of 8U, which wrap beyond 8.4 million white pixels, and to 64F for all else.
+// `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, which are 0 in
+// front, but for the column of `tilted`. Depths default to 32S for the sums of 8U, which wrap beyond 8.4 million white
+// pixels, and to 64F for all else.
 //
 // C++20 has a `std::integral` too: beside `using namespace std` write `kx::integral`.
 KX_API void integral(InputArray src, OutputArray sum, int sdepth = -1);
@@ -75,9 +76,9 @@ enum TemplateMatchModes {
 };
 
 // How well the template fits at each place where it lies within the image, as 32F. If it is larger, the two change
-// roles. Both are 8U or 32F. A mask, with the size and channels of the template, weighs its pixels; it goes with
-// TM_SQDIFF and TM_CCORR_NORMED, and pixels of 8U then count from 0 to 1. Where the template meets a pixel that is NaN
-// or infinite, it fits worst.
+// roles. Both are 8U or 32F. A mask has the size and channels of the template and goes with TM_SQDIFF and
+// TM_CCORR_NORMED: one of 8U leaves out where it is 0, one of 32F multiplies the pixels of both sides. White of 8U
+// counts as 1 then. Where the template meets a pixel that is NaN or infinite, it fits worst.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 

@@ -23,7 +23,8 @@ enum MorphTypes {
 
 enum MorphShapes { MORPH_RECT = 0, MORPH_CROSS = 1, MORPH_ELLIPSE = 2 };
 
-// An array of 0 and 1. The anchor only shapes the cross.
+// An array of 0 and 1. The anchor only shapes the cross. An ellipse has one element in its first row, but several in
+// its first column.
 KX_API Mat getStructuringElement(int shape, Size ksize, Point anchor = Point(-1, -1));
 
 // The border value that stands for the neutral one: the largest for an erosion, the smallest for a dilation.

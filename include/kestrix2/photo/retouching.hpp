@@ -34,6 +34,9 @@ KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point
 // Changes within the mask that leave no edge around it: colors multiplied; strong differences of light made weaker and
 // faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
 //
+// Of the colors, only what differs from the border of the mask is multiplied: by a factor of 2 a spot of 100 on a
+// ground of 50 becomes 150, and a mask that ends with the spot changes nothing.
+//
 // Of the light, differences of `alpha` gray levels between neighbouring pixels stay. All others come closer to it: not
 // at all with a `beta` of 0, until they are the same with 1.
 KX_API void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul = 1, float green_mul = 1,
