@@ -15,7 +15,7 @@ block cmake > "$work/CMakeLists.txt"
 block cpp > "$work/first.cpp"
 block text > "$work/expected"
 
-export CXXFLAGS="-std=c++17 -Wall -Wextra -Wpedantic -Wshadow -Wconversion -Werror"
+export CXXFLAGS="-std=c++17 -Wall -Wextra -Wpedantic -Wshadow -Wconversion ${CI:+-Werror}"
 cmake --install "$build" --prefix "$work/prefix" > /dev/null
 cmake -G Ninja -S "$work" -B "$work/build" -DCMAKE_PREFIX_PATH="$work/prefix"
 cmake --build "$work/build"

@@ -52,7 +52,7 @@ typedef uint64_t uint64;
 #define KX_MAKETYPE(depth, cn) (KX_MAT_DEPTH(depth) + (((cn)-1) << KX_CN_SHIFT))
 
 /* Bytes of one channel: the 4-bit field `depth` of a constant; and of a whole element. */
-#define KX_ELEM_SIZE1(type) ((int)((0x28442211u >> (KX_MAT_DEPTH(type) * 4)) & 15))
+#define KX_ELEM_SIZE1(type) ((0x28442211 >> (KX_MAT_DEPTH(type) * 4)) & 15)
 #define KX_ELEM_SIZE(type) (KX_MAT_CN(type) * KX_ELEM_SIZE1(type))
 
 #define KX_8UC(n) KX_MAKETYPE(KX_8U, n)

@@ -238,7 +238,7 @@ constexpr Vec<T, m> operator*(const Matx<T, m, n>& a, const Vec<T, n>& b) {
 template <class T, int m, int n>
 double norm(const Matx<T, m, n>& a) {
     double s = 0;
-    for (T v : a.val) s += (double)v * v;
+    for (T v : a.val) s += static_cast<double>(v) * v;
     return std::sqrt(s);
 }
 

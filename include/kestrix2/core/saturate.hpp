@@ -18,8 +18,8 @@ namespace kx::detail {
 inline int nearestInt(float v) { return __builtin_irintf(v); }
 inline int nearestInt(double v) { return __builtin_irint(v); }
 #else
-inline int nearestInt(float v) { return (int)std::rint(v); }
-inline int nearestInt(double v) { return (int)std::rint(v); }
+inline int nearestInt(float v) { return static_cast<int>(std::rint(v)); }
+inline int nearestInt(double v) { return static_cast<int>(std::rint(v)); }
 #endif
 
 }  // namespace kx::detail
@@ -35,7 +35,7 @@ inline int kxRound(float v) {
 }
 inline int kxTrunc(double v) {
     if (!(v > -2147483648.0)) return v != v ? 0 : INT_MIN;
-    return v >= 2147483647.0 ? INT_MAX : (int)v;
+    return v >= 2147483647.0 ? INT_MAX : static_cast<int>(v);
 }
 inline int kxFloor(double v) { return kxTrunc(std::floor(v)); }
 inline int kxCeil(double v) { return kxTrunc(std::ceil(v)); }
