@@ -99,14 +99,14 @@ protected:
     std::vector<uchar> sourceRowBuffer;
     std::vector<uchar> constBorderPixels;
     std::vector<uchar> constantBufferRow;  // stands for every row above and below an image with a constant border
-    int ringRowStep = 0;
+    int ringRows = 0, ringRowStep = 0;
 
     int startY = 0;         // the oldest source row in the ring
     int initialStartY = 0;  // the one that `start` returned
     int stopY = 0;          // behind the last source row needed
     int bufferedRowCount = 0;
-    int dstY = 0;  // output rows written so far
-    std::vector<uchar*> rowPointers;
+    int dstY = 0;                     // output rows written so far
+    std::vector<uchar*> rowPointers;  // room for twice the rows of the ring
 
     Ptr<BaseFilter> nonSeparableFilter;
     Ptr<BaseRowFilter> rowFilter;

@@ -164,6 +164,24 @@ TEST(MathFuncs, ComputeEveryElementAlsoInPlace) {
             }
 }
 
+// Some last digits depend on how many values are computed together, so short rows must not be taken for long ones.
+TEST(MathFuncs, NarrowViewsGiveWhatTheirRowsDo) {
+    for (const MathCase& f : mathCases)
+        for (int type : {KX_32FC1, KX_64FC1})
+            for (int width : {1, 3, 5, 9, 17}) {
+                const Mat a = ramp({40, 60}, type, f.lo, f.hi, 0).colRange(7, 7 + width),
+                          b = ramp({40, 60}, type, f.lo, f.hi, 77).colRange(7, 7 + width);
+                Mat together[2], alone[2];
+                f.run(a, b, together);
+                for (int y = 0; y < a.rows; y++) {
+                    f.run(a.row(y), b.row(y), alone);
+                    for (int k = 0; k < f.outputs; k++)
+                        ASSERT_TRUE(same(together[k].row(y), alone[k]))
+                            << f.name << ", type " << type << ", width " << width << ", row " << y;
+                }
+            }
+}
+
 TEST(MathFuncs, OverlappingViews) {
     for (const MathCase& f : mathCases) {
         const Mat m = ramp({9, 50}, KX_32F, f.lo, f.hi, 0), from = m.colRange(0, 45), copy = from.clone();

@@ -105,6 +105,12 @@ TEST(Stat, FloatingPointSumsAreReproducible) {
     EXPECT_EQ(sum(src), Scalar(0x1.db475b2ceb8cap+1, 0x1.8de50aef6976cp+1, 0x1.6e485aac1aca4p+1));
     EXPECT_EQ(average.at<double>(1), 0x1.0f5babbb0f3c1p-10);
     EXPECT_EQ(deviation.at<double>(1), 0x1.5b377206f0875p-7);
+
+    const Mat narrow = src.reshape(1, 1001).colRange(1, 6);  // short rows are added up in order
+    double total = 0;
+    for (int y = 0; y < narrow.rows; y++)
+        for (int x = 0; x < narrow.cols; x++) total += narrow.at<double>(y, x);
+    EXPECT_EQ(sum(narrow)[0], total);
 }
 
 // More than the integer sums of one run can hold.

@@ -8,9 +8,10 @@
 #include "core/src/arithmetic/precision.hpp"
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
 #include "core/src/copying/lut.hpp"
+#include "core/src/copying/scalars.hpp"
 #include "core/src/numbers/short_rows.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/hal/arithm.hpp"
 
 namespace kx {
@@ -159,8 +160,8 @@ void runOnBytes(const Operation& op, const Mat& src, const Mat& scalar, const Ma
             if (rest * cn >= 8 && !op.grouped) rest = 0;
             p.width -= rest;
             if (isLine) {
-                forJoinedRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * cn, p.height,
-                              [&](const uchar* s, uchar* d, int, int n) { scaleBytes(s, d, n, slope, offset); });
+                forShortRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * cn, p.height,
+                             [&](const uchar* s, uchar* d, int, int n) { scaleBytes(s, d, n, slope, offset); });
             } else {
                 lookUp(p, cn, table, dst.elemSize1(), true);
             }

@@ -307,8 +307,8 @@ void compute(const Operands<T, D>& rows, const Op& op) {
             for (int k = 0; k < width - n; k++)
                 d[n + k] = saturate_cast<D>(f.single(static_cast<W>(a[n + k]), static_cast<W>(b[n + k])));
     };
-    forJoinedRows(rows.src1, rows.step1, rows.src2, rows.step2, rows.dst, rows.step, valuesInBlocks(rows.width, Block),
-                  rows.width, rows.height, computeRow);
+    forShortRows(rows.src1, rows.step1, rows.src2, rows.step2, rows.dst, rows.step, valuesInBlocks(rows.width, Block),
+                 rows.width, rows.height, computeRow);
 }
 
 // 8- and 16-bit integers are multiplied and weighted in single precision, all others in double.
@@ -536,10 +536,12 @@ static void addWeightedTo(KX_HAL_ROWS(T, D), void* params) {
 
 #define KX_ENTRY(op, suffix, T) untyped<T, T, hal::op##suffix>,
 constinit const KernelTable addKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, add)},
+                                              KernelTable::Sums,
                                               -1,
                                               untyped<int, int, toIntegers<kernels::addSaturated>>,
                                               untyped<int, float, toFloats<[](auto a, auto b) { return a + b; }>>};
 constinit const KernelTable subKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, sub)},
+                                              KernelTable::Sums,
                                               -1,
                                               untyped<int, int, toIntegers<kernels::subSaturated>>,
                                               untyped<int, float, toFloats<[](auto a, auto b) { return a - b; }>>};
@@ -547,17 +549,16 @@ constinit const KernelTable minKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, min)}}
 constinit const KernelTable maxKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, max)}};
 constinit const KernelTable absdiffKernelTable = {
     {KX_HAL_EACH_TYPE(KX_ENTRY, absdiff)},
+    KernelTable::Sums,
     KX_32S,
     untyped<int, int, toIntegers<kernels::absdiffSaturated<int>>>,
     untyped<int, float, toFloats<[](auto a, auto b) { return abs(a - b); }>>};
-constinit const KernelTable mulKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, mul)}};
-constinit const KernelTable divKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, div)}};
-constinit const KernelTable recipKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, recip)}};
-constinit const KernelTable addWeightedKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)},
-                                                      KX_64F,
-                                                      untyped<int, int, addWeightedTo>,
-                                                      untyped<int, float, addWeightedTo>,
-                                                      untyped<double, int, addWeightedTo>};
+constinit const KernelTable mulKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, mul)}, KernelTable::Products};
+constinit const KernelTable divKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, div)}, KernelTable::Products};
+constinit const KernelTable recipKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, recip)}, KernelTable::Products};
+constinit const KernelTable addWeightedKernelTable = {
+    {KX_HAL_EACH_TYPE(KX_ENTRY, addWeighted)}, KernelTable::WeightedSums,          KX_64F,
+    untyped<int, int, addWeightedTo>,          untyped<int, float, addWeightedTo>, untyped<double, int, addWeightedTo>};
 #undef KX_ENTRY
 #define KX_ENTRY(op, suffix, T) untyped<T, uchar, hal::op##suffix>,
 constinit const KernelTable cmpKernelTable = {{KX_HAL_EACH_TYPE(KX_ENTRY, cmp)}};

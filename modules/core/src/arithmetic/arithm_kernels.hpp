@@ -6,9 +6,12 @@
 namespace kx {
 
 struct KernelTable {
+    enum Kind { Sums, Products, WeightedSums };
+
     BinaryFunc operator[](int depth) const { return kernels[depth]; }
 
     BinaryFunc kernels[KX_DEPTH_MAX];
+    Kind kind = Sums;       // likewise differences, extrema and comparisons; quotients
     int groupedDepth = -1;  // whose kernel rounds a value by its place in groups of up to 4
 
     // Sums on their way to another type. The first two read 32-bit integers, the last one writes such.

@@ -2,7 +2,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
+#include "core/src/copying/scalars.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"

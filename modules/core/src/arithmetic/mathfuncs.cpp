@@ -18,11 +18,12 @@ namespace kx {
 
 namespace {
 
-constexpr size_t wholeRow = INT_MAX;
+constexpr size_t wholeRow = INT_MAX, singleValue = 1, lessThanBlock = 7;
 
 // Calls f(values of each array..., n) for runs of at most `most` elements. The values are float or double, as the
-// arrays are; the last digit of some depends on where a run begins and ends. Short runs are joined to up to `joined`
-// values, which are too few for that. The last arrays are the outputs.
+// arrays are. Short runs are joined to up to `joined` values: to whole rows where a value is the same wherever it
+// stands, but not to a block where its last digit tells whether it was computed in one. The last arrays are the
+// outputs.
 template <int outputs, class F, class... M>
 void forReals(size_t most, size_t joined, F f, const Mat& first, const M&... others) {
     const int cn = first.channels(), depth = first.depth();
@@ -43,7 +44,7 @@ void exp(InputArray _src, OutputArray _dst) {
     Mat src = _src.getMat();
     const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::exp(s, d, n); };
-    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : 1, kernel, src, dst);
+    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : singleValue, kernel, src, dst);
 }
 
 void log(InputArray _src, OutputArray _dst) {
@@ -52,7 +53,7 @@ void log(InputArray _src, OutputArray _dst) {
     Mat src = _src.getMat();
     const Mat dst = createOutput(_dst, src, src.type(), {&src});
     const auto kernel = [](const auto* s, auto* d, int n) { hal::log(s, d, n); };
-    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : 1, kernel, src, dst);
+    forReals<1>(wholeRow, depth == KX_32F ? wholeRow : singleValue, kernel, src, dst);
 }
 
 void sqrt(InputArray src, OutputArray dst) { pow(src, 0.5, dst); }
@@ -83,8 +84,9 @@ void pow(InputArray _src, double power, OutputArray _dst) {
         };
         forReals<1>(wholeRow, wholeRow, kernel, src, dst);
     } else {
+        static_assert(blockLength(1) + KX_CN_MAX <= hal::MaxPowerRun);  // a block ends with a whole element
         const auto kernel = [=](const auto* s, auto* d, int n) { hal::realPower(s, d, n, power); };
-        forReals<1>(blockLength(cn), depth == KX_32F ? wholeRow : 1, kernel, src, dst);
+        forReals<1>(blockLength(cn), depth == KX_32F ? wholeRow : singleValue, kernel, src, dst);
     }
 }
 
@@ -110,7 +112,7 @@ void phase(InputArray src1, InputArray src2, OutputArray _dst, bool angleInDegre
         else
             hal::fastAtan64f(ys, xs, d, n, angleInDegrees);
     };
-    forReals<1>(wholeRow, 7, kernel, x, y, dst);
+    forReals<1>(wholeRow, lessThanBlock, kernel, x, y, dst);
 }
 
 void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
@@ -121,7 +123,7 @@ void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
     const auto kernel = [=](const auto* x, const auto* y, auto* m, auto* a, int n) {
         hal::cartToPolar(x, y, m, a, n, angleInDegrees);
     };
-    forReals<2>(blockLength(X.channels()), 7, kernel, X, Y, Mag, Angle);
+    forReals<2>(blockLength(X.channels()), lessThanBlock, kernel, X, Y, Mag, Angle);
 }
 
 void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {

@@ -96,14 +96,13 @@ Precision forSumsWithScalar(const KernelTable& table, const Mat& src, const Mat&
     return p;
 }
 
-// `weights` are those of addWeighted, if the table is.
-Precision forProducts(const KernelTable& table, const Mat& src1, const Mat& src2, int depth, const double* weights) {
+// Products, and sums with `weights`.
+Precision forWeighted(const KernelTable& table, const Mat& src1, const Mat& src2, int depth, const double* weights) {
     const int depth1 = src1.depth(), depth2 = src2.depth();
     const int lower = std::min(depth1, depth2), higher = std::max(depth1, depth2);
     if (lower == higher && higher == depth) return in(depth, table);
     const int widest = std::max({higher, depth, KX_32F});
-    const bool isSum = table.toIntegers;
-    if (!isSum || widest > KX_32F) return in(widest, table);
+    if (table.kind == KernelTable::Products || widest > KX_32F) return in(widest, table);
     if (depth != KX_32S && higher == KX_32S) return {KX_32S, KX_32F, table.toFloats};
     if (depth != KX_32S && lower != KX_32S) return in(KX_32F, table);
 
@@ -123,7 +122,8 @@ Precision forProducts(const KernelTable& table, const Mat& src1, const Mat& src2
 
 Precision choosePrecision(const KernelTable& table, const Mat& src1, const Mat& src2, bool scalar, int depth,
                           const void* params) {
-    if (params) return forProducts(table, src1, src2, depth, static_cast<const double*>(params));
+    if (table.kind != KernelTable::Sums)
+        return forWeighted(table, src1, src2, depth, static_cast<const double*>(params));
     if (scalar) return forSumsWithScalar(table, src1, src2, depth);
     return forSums(table, src1, src2, src2.depth(), false, depth);
 }

@@ -1,8 +1,9 @@
 // Walking arrays of one shape together, in rows that all of them store without gaps.
 //
-// This is how every operation meets its elements: `forRows` hands whole rows to a kernel that takes steps, `forRuns`
-// one piece after the other to a kernel that doesn't, and `forJoinedRuns` many short ones at a time. An array without
-// elements is absent: its pointer is null. If the first one is, there is nothing to walk.
+// This is how most operations meet their elements: `forRows` hands whole rows to a kernel that takes steps, `forRuns`
+// one piece after the other to a kernel that doesn't, and `forJoinedRuns` many short ones at a time. (A kernel that
+// takes steps joins short rows itself, by `forShortRows` of numbers/short_rows.hpp.) An array without elements is
+// absent: its pointer is null. If the first one is, there is nothing to walk.
 #pragma once
 
 #include <algorithm>

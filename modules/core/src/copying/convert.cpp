@@ -44,7 +44,7 @@ void convertRows(const S* src, size_t sstep, D* dst, size_t dstep, int width, in
             convertRow(src + y * (sstep / sizeof(S)), dst + y * (dstep / sizeof(D)), 0, width);
         return;
     }
-    forJoinedRows(src, sstep, dst, dstep, valuesInBlocks(width, block, src, dst), width, height, convertRow<S, D>);
+    forShortRows(src, sstep, dst, dstep, valuesInBlocks(width, block, src, dst), width, height, convertRow<S, D>);
 }
 
 template <class S, class D>

@@ -87,13 +87,13 @@ void scaleKernel(const uchar* src, size_t sstep, const uchar*, size_t, uchar* ds
                  void* params) {
     const double* scale = static_cast<const double*>(params);
     const int inBlocks = valuesInBlocks(width, Exact ? 1 : blockOf<S, D>, src, dst);
-    forJoinedRows(reinterpret_cast<const S*>(src), sstep, reinterpret_cast<D*>(dst), dstep, inBlocks, width, height,
-                  [=](const S* s, D* d, int blocks, int n) {
-                      if constexpr (Exact)
-                          scaleInDouble<G, Halves::ToEven>(s, d, n, scale[0], scale[1]);
-                      else
-                          scaleRow<G>(s, d, blocks, n, scale[0], scale[1]);
-                  });
+    forShortRows(reinterpret_cast<const S*>(src), sstep, reinterpret_cast<D*>(dst), dstep, inBlocks, width, height,
+                 [=](const S* s, D* d, int blocks, int n) {
+                     if constexpr (Exact)
+                         scaleInDouble<G, Halves::ToEven>(s, d, n, scale[0], scale[1]);
+                     else
+                         scaleRow<G>(s, d, blocks, n, scale[0], scale[1]);
+                 });
 }
 
 template <bool Exact>

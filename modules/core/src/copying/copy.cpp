@@ -7,7 +7,7 @@
 #include "core/src/arrays/array_header.hpp"
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
+#include "core/src/copying/scalars.hpp"
 #include "core/src/numbers/short_rows.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"

@@ -46,7 +46,7 @@ void mapBytes(const Rows<2>& p, const uchar* table, int) {
             simd::storeChannels(d, v);
         });
     };
-    forJoinedRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * CN, p.height, mapRow);
+    forShortRows(p.data[0], p.step[0], p.data[1], p.step[1], 0, p.width * CN, p.height, mapRow);
 }
 
 template <class T>

@@ -67,10 +67,10 @@ MatExpr MatOp_AddEx::makeExpr(Mat a, Mat b, double alpha, double beta, const Sca
     keepSecond(a, b);
     return {&instance, 0, std::move(a), std::move(b), Mat(), alpha, beta, s};
 }
-MatExpr MatOp_AddEx::makeExpr(Mat a, double sign, const Scalar& s) {
+MatExpr MatOp_AddEx::shifted(Mat a, double sign, const Scalar& s) {
     return {&instance, 0, std::move(a), Mat(), Mat(), sign, 0, s};
 }
-MatExpr MatOp_AddEx::makeExpr(Mat a, double factor, int flags) {
+MatExpr MatOp_AddEx::scaled(Mat a, double factor, int flags) {
     return {&instance, flags, std::move(a), Mat(), Mat(), factor, 0};
 }
 
@@ -259,7 +259,7 @@ void MatOp_Bin::multiply(const MatExpr& e, double x, MatExpr& res) const {
 
 void MatOp_Bin::divide(double x, const MatExpr& e, MatExpr& res) const {
     if (!isReciprocal(e)) return MatOp::divide(x, e, res);
-    res = MatOp_AddEx::makeExpr(e.a, x / e.alpha);
+    res = MatOp_AddEx::scaled(e.a, x / e.alpha);
 }
 
 // ---- Comparisons ----
@@ -298,7 +298,7 @@ void MatOp_T::multiply(const MatExpr& e, double x, MatExpr& res) const {
 
 void MatOp_T::transpose(const MatExpr& e, MatExpr& res) const {
     const bool isPlain = e.alpha == 1 && e.flags != HasFactor;
-    res = isPlain ? MatOp_Identity::makeExpr(e.a) : MatOp_AddEx::makeExpr(e.a, e.alpha, e.flags);
+    res = isPlain ? MatOp_Identity::makeExpr(e.a) : MatOp_AddEx::scaled(e.a, e.alpha, e.flags);
 }
 
 // ---- alpha * a * b + beta * c ----

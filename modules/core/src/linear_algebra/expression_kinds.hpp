@@ -4,8 +4,8 @@
 // it can fold into a record of its own; the others compute an operand first (see matrix_expressions.cpp). Kinds are
 // told apart by the address of their instance.
 //
-// A record without a second array has a `b` without data. So has one whose second array was given, but empty, only if
-// the first one is empty too: else the two change places, for they don't fit in either order.
+// Where there is no second array, `b` has no data. An empty array has none either: where one is given beside an array
+// with elements, it becomes `a`. The two don't fit in either order, and the operation says so.
 #pragma once
 
 #include "kestrix2/core/expr.hpp"
@@ -38,8 +38,8 @@ public:
     void abs(const MatExpr& e, MatExpr& res) const override;
     void transpose(const MatExpr& e, MatExpr& res) const override;
     static MatExpr makeExpr(Mat a, Mat b, double alpha, double beta, const Scalar& s = Scalar());
-    static MatExpr makeExpr(Mat a, double sign, const Scalar& s);          // a + s, s - a
-    static MatExpr makeExpr(Mat a, double factor, int flags = HasFactor);  // a * factor
+    static MatExpr shifted(Mat a, double sign, const Scalar& s);         // a + s, s - a
+    static MatExpr scaled(Mat a, double factor, int flags = HasFactor);  // a * factor
     static const MatOp_AddEx instance;
 };
 

@@ -116,9 +116,9 @@ void MatOp::matmul(const MatExpr& e1, const MatExpr& e2, MatExpr& res) const {
     res = MatOp_GEMM::makeExpr(flags, m1, m2, scale);
 }
 
-void MatOp::add(const MatExpr& e, const Scalar& s, MatExpr& res) const { res = MatOp_AddEx::makeExpr(e, 1, s); }
-void MatOp::subtract(const Scalar& s, const MatExpr& e, MatExpr& res) const { res = MatOp_AddEx::makeExpr(e, -1, s); }
-void MatOp::multiply(const MatExpr& e, double x, MatExpr& res) const { res = MatOp_AddEx::makeExpr(e, x); }
+void MatOp::add(const MatExpr& e, const Scalar& s, MatExpr& res) const { res = MatOp_AddEx::shifted(e, 1, s); }
+void MatOp::subtract(const Scalar& s, const MatExpr& e, MatExpr& res) const { res = MatOp_AddEx::shifted(e, -1, s); }
+void MatOp::multiply(const MatExpr& e, double x, MatExpr& res) const { res = MatOp_AddEx::scaled(e, x); }
 void MatOp::divide(double x, const MatExpr& e, MatExpr& res) const { res = MatOp_Bin::reciprocal(x, e); }
 void MatOp::abs(const MatExpr& e, MatExpr& res) const { res = MatOp_Bin::makeExpr('a', e, Scalar()); }
 void MatOp::transpose(const MatExpr& e, MatExpr& res) const { res = MatOp_T::makeExpr(e); }
@@ -197,7 +197,7 @@ MatExpr Mat::eye(Size _size, int _type) { return MatOp_Initializer::makeExpr('I'
 // ---- Arithmetic ----
 
 MatExpr operator+(const Mat& a, const Mat& b) { return MatOp_AddEx::makeExpr(a, b, 1, 1); }
-MatExpr operator+(const Mat& m, const Scalar& s) { return MatOp_AddEx::makeExpr(m, 1, s); }
+MatExpr operator+(const Mat& m, const Scalar& s) { return MatOp_AddEx::shifted(m, 1, s); }
 MatExpr operator+(const Scalar& s, const Mat& m) { return m + s; }
 MatExpr operator+(const MatExpr& e1, const MatExpr& e2) {
     return combined([&](const MatOp& kind, MatExpr& res) { kind.add(e1, e2, res); }, e1, e2);
@@ -211,7 +211,7 @@ MatExpr operator+(const Scalar& s, const MatExpr& e) { return e + s; }
 
 MatExpr operator-(const Mat& a, const Mat& b) { return MatOp_AddEx::makeExpr(a, b, 1, -1); }
 MatExpr operator-(const Mat& m, const Scalar& s) { return m + -s; }
-MatExpr operator-(const Scalar& s, const Mat& m) { return MatOp_AddEx::makeExpr(m, -1, s); }
+MatExpr operator-(const Scalar& s, const Mat& m) { return MatOp_AddEx::shifted(m, -1, s); }
 MatExpr operator-(const MatExpr& e1, const MatExpr& e2) {
     return combined([&](const MatOp& kind, MatExpr& res) { kind.subtract(e1, e2, res); }, e1, e2);
 }
@@ -225,7 +225,7 @@ MatExpr operator-(const Mat& m) { return Scalar() - m; }
 MatExpr operator-(const MatExpr& e) { return Scalar() - e; }
 
 MatExpr operator*(const Mat& a, const Mat& b) { return MatOp_GEMM::makeExpr(0, a, b); }
-MatExpr operator*(const Mat& m, double x) { return MatOp_AddEx::makeExpr(m, x); }
+MatExpr operator*(const Mat& m, double x) { return MatOp_AddEx::scaled(m, x); }
 MatExpr operator*(double x, const Mat& m) { return m * x; }
 MatExpr operator*(const MatExpr& e1, const MatExpr& e2) {
     return combined([&](const MatOp& kind, MatExpr& res) { kind.matmul(e1, e2, res); }, e1, e2);

@@ -8,6 +8,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/linear_algebra/jacobi.hpp"
 #include "core/src/linear_algebra/lu.hpp"
+#include "core/src/numbers/short_rows.hpp"
 #include "kestrix2/core/check.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
@@ -86,7 +87,7 @@ bool solveSmall(const Mat& src, const Mat& rhs, Mat& dst) {
 }
 
 void copyRows(const Mat& from, const Mat& to) {
-    for (int y = 0; y < from.rows; y++) std::memcpy(to.data + y * to.step[0], from.ptr(y), from.cols * from.elemSize());
+    kx::copyRows(from.data, from.step[0], to.data, to.step[0], from.cols * from.elemSize(), from.rows);
 }
 
 // A copy in `room`, if that is large enough.

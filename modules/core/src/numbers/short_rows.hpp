@@ -4,6 +4,9 @@
 // buffer, and the results go back from there. Where a kernel gives a value another last digit in a block than on its
 // own (see row_loops.hpp), the value's column tells which it is: a joined row begins with those in blocks of all its
 // rows, and the single ones follow.
+//
+// This serves kernels that take steps. Where a kernel takes single runs, its caller joins them by `forJoinedRuns` of
+// arrays/rows.hpp.
 #pragma once
 
 #include <type_traits>
@@ -50,8 +53,8 @@ private:
 // Calls f(src1, src2, dst, blocks, width) for every row or, if they are short, for every joined one. The first `blocks`
 // values are those in blocks.
 template <class S, class D, class F>
-[[gnu::always_inline]] inline void forJoinedRows(const S* src1, size_t step1, const S* src2, size_t step2, D* dst,
-                                                 size_t step, int blocks, int width, int height, F f) {
+[[gnu::always_inline]] inline void forShortRows(const S* src1, size_t step1, const S* src2, size_t step2, D* dst,
+                                                size_t step, int blocks, int width, int height, F f) {
     JoinedRows joined;
     // Joining fewer values would take longer than it saves.
     const bool isShort = height > 3 && 0 < width && width < 32 && size_t(width) * height > 32;
@@ -76,10 +79,10 @@ template <class S, class D, class F>
 
 // The same for kernels with one source: f(src, dst, blocks, width).
 template <class S, class D, class F>
-[[gnu::always_inline]] inline void forJoinedRows(const S* src, size_t sstep, D* dst, size_t dstep, int blocks,
-                                                 int width, int height, F f) {
+[[gnu::always_inline]] inline void forShortRows(const S* src, size_t sstep, D* dst, size_t dstep, int blocks, int width,
+                                                int height, F f) {
     const auto call = [&](const S* s, const S*, D* d, int inBlocks, int n) { f(s, d, inBlocks, n); };
-    forJoinedRows(src, sstep, static_cast<const S*>(nullptr), 0, dst, dstep, blocks, width, height, call);
+    forShortRows(src, sstep, static_cast<const S*>(nullptr), 0, dst, dstep, blocks, width, height, call);
 }
 
 }  // namespace kx

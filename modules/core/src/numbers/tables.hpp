@@ -5,6 +5,7 @@
 #pragma once
 
 #include <array>
+#include <climits>
 #include <tuple>
 #include <utility>
 
@@ -23,6 +24,10 @@ constexpr int depthOf() {
     else
         return depthOf<T, depth + 1>();
 }
+
+// The smallest and the largest value of the integer depths.
+constexpr int integerRange[][2] = {
+    {0, UCHAR_MAX}, {SCHAR_MIN, SCHAR_MAX}, {0, USHRT_MAX}, {SHRT_MIN, SHRT_MAX}, {INT_MIN, INT_MAX}};
 
 namespace detail {
 

@@ -25,7 +25,7 @@ struct Block {
 // The blocks of 64 KiB or more that were freed last, for those who need new ones: to get memory from the system, page
 // by page, takes longer than to work on it. A thread gets its own back first, which its caches may still hold. It never
 // waits for long: who holds the lock may have been interrupted, or be missing in a forked process. Then it goes on
-// without these blocks. They outlive all arrays, as nothing here is destroyed.
+// without these blocks. They outlive all arrays: the last destructor of the process frees them.
 class FreedBlocks {
 public:
     static constexpr size_t smallest = 64 << 10, room = 128 << 20;

@@ -11,7 +11,8 @@
 namespace kx {
 
 // Held while such an object is made, and while other state of the process changes. Recursive, because making one may
-// ask for another. Free in a forked process, whichever thread held it: let a change take effect by a single store.
+// ask for another. Made anew in a forked process, whichever thread held it: that may see a change which was just being
+// made.
 KX_API std::recursive_mutex& getInitializationMutex();
 KX_API extern std::recursive_mutex* __initialization_mutex_initializer;
 

@@ -98,8 +98,9 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
     const uchar* const constVal = constBorderPixels.empty() ? nullptr : constBorderPixels.data();
     const int beside = nonSeparableFilter ? ksize.width - 1 : 0;
     // As high as a reflection reaches back.
-    const int ringRows = std::max(ksize.height + 3, 2 * std::max(anchor.y, ksize.height - anchor.y - 1) + 1);
-    if (maxRoiWidth < roi.width || ringRows != static_cast<int>(rowPointers.size() / 2)) {
+    const int neededRows = std::max(ksize.height + 3, 2 * std::max(anchor.y, ksize.height - anchor.y - 1) + 1);
+    if (maxRoiWidth < roi.width || ringRows != neededRows) {
+        ringRows = neededRows;
         rowPointers.resize(2 * size_t(ringRows));
         maxRoiWidth = std::max(maxRoiWidth, roi.width);
         const size_t rowPixels = std::max(maxRoiWidth + ksize.width - 1, 1);
@@ -174,7 +175,7 @@ int FilterEngine::start(const Mat& src, const Size& wholeSize_, const Point& roi
 int FilterEngine::proceed(const uchar* src, int srcStep, int count, uchar* dst, int dstStep) {
     KX_Assert(wholeSize.width > 0 && wholeSize.height > 0);
     const int esz = static_cast<int>(KX_ELEM_SIZE(srcType)), units = borderUnitsPerPixel;
-    const int ringRows = static_cast<int>(rowPointers.size() / 2), cn = KX_MAT_CN(bufType);
+    const int cn = KX_MAT_CN(bufType);
     const int rowPixels = roi.width + ksize.width - 1;
     const bool makeBorder = (leftBorder > 0 || rightBorder > 0) && rowBorderType != BORDER_CONSTANT;
     uchar* const ring = aligned(ringBuffer);

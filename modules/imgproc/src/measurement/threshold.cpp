@@ -4,7 +4,6 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
-#include "core/src/copying/blocks.hpp"
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"

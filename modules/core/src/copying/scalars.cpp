@@ -1,4 +1,4 @@
-#include "core/src/copying/blocks.hpp"
+#include "core/src/copying/scalars.hpp"
 
 #include "core/src/copying/copy.hpp"
 

@@ -1,8 +1,8 @@
-// How element-wise operations walk arrays that one kernel call cannot take: block by block, through a buffer that stays
-// in the cache.
+// Scalar operands of element-wise operations.
 //
-// Kernels always read two arrays. A scalar operand is therefore converted once and repeated over a block. The length of
-// a block is more than a matter of speed: some kernels round by a value's place in its row, and a block is such a row.
+// Kernels always read two arrays. A scalar is therefore converted once and repeated over a block, a run of elements
+// that stays in the cache. The length of a block is more than a matter of speed: some kernels round by a value's place
+// in its row, and a block is such a row.
 #pragma once
 
 #include <algorithm>
@@ -24,10 +24,6 @@ private:
     size_t room_;
     AutoBuffer<double, N * 200> buffer_;
 };
-
-// The smallest and the largest value of the integer depths.
-constexpr int integerRange[][2] = {
-    {0, UCHAR_MAX}, {SCHAR_MIN, SCHAR_MAX}, {0, USHRT_MAX}, {SHRT_MIN, SHRT_MAX}, {INT_MIN, INT_MAX}};
 
 // Whether `sc` may stand for a scalar beside an array of type `atype`: one number for all channels or one a channel.
 // The kinds are those of `sc` and of the array.
