@@ -122,7 +122,7 @@ TEST(Exposures, CalibrationFindsTheResponse) {
         found = found.reshape(1);
         for (int i = 0; i < found.cols; i++) {
             EXPECT_NEAR(found.at<float>(128, i), 1, 1e-4);
-            for (int z = 40; z < 220; z += 10) {
+            for (int z = 40; z < 255; z += 7) {
                 const double light = std::pow(z / 30., 1 / 0.6) * scale;
                 EXPECT_NEAR(found.at<float>(z, i), light, 0.06 * light) << z;
             }

@@ -67,10 +67,12 @@ private:
             double squares = 0;
             for (int j = 0; j < n; j++) {
                 values[j] = images[j].ptr(place.y)[place.x * images[j].channels() + c];
-                weights[j] = weights_.at<float>(values[j]);
+                const bool isCutOff = values[j] == 0 || values[j] == levels - 1;  // which may stand for any light
+                weights[j] = isCutOff ? 0 : weights_.at<float>(values[j]);
                 squares += weights[j] * weights[j];
             }
-            if (std::equal(values.begin() + 1, values.end(), values.begin())) continue;  // tells nothing but rounding
+            // Equal values tell nothing but rounding.
+            if (squares == 0 || std::equal(values.begin() + 1, values.end(), values.begin())) continue;
             for (int j = 0; j < n; j++) mirror[j] = weights[j] / std::sqrt(squares);
             mirror[0] += 1;
             for (int i = 1; i < n; i++, row++)
