@@ -5,7 +5,6 @@
 #include <ostream>
 
 #include "kestrix2/core/format.hpp"
-#include "kestrix2/core/proxies.hpp"
 
 namespace kx {
 

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "core/src/numbers/tables.hpp"
-#include "kestrix2/core/proxies.hpp"
 #include "kestrix2/core/sparse.hpp"
 
 namespace kx {

@@ -1,6 +1,5 @@
 // The response of a camera, from exposures whose times are known.
 #include <cmath>
-#include <cstdlib>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"

@@ -1,11 +1,10 @@
 // What the steps from exposures to a picture have in common.
+#include <algorithm>
 #include <cmath>
 
-#include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/photo/hal/exposures.hpp"
 #include "photo/src/exposures/exposures.hpp"
-#include "photo/src/exposures/pixels.hpp"
 
 namespace kx {
 

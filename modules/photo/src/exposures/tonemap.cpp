@@ -5,7 +5,6 @@
 #include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/stat.hpp"

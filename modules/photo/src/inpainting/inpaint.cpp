@@ -14,7 +14,6 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/morphology.hpp"

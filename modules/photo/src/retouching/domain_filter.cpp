@@ -5,7 +5,6 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
-#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
