@@ -10,7 +10,7 @@
 
 namespace kx {
 
-// e^v, within 8e-6 of the value for 32F. Results too small for a normal number are 0.
+// e^v, within 1e-5 of the value for 32F. Results too small for a normal number are 0.
 KX_API void exp(InputArray src, OutputArray dst);
 
 // ln |v|; of 0 -88.03 in 32F and -709.09 in 64F. Infinity and NaN give no useful result.
