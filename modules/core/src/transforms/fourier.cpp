@@ -21,34 +21,21 @@ struct Pair {
     V re, im;
 };
 template <class V, class T>
-KX_SIMD_INLINE V constant(T x) {
-    if constexpr (std::is_same_v<V, T>)
-        return x;
-    else
-        return splat<V>(x);
-}
-template <class V, class T>
-KX_SIMD_INLINE Pair<V> constant(Complex<T> w) {
-    return {constant<V>(w.re), constant<V>(w.im)};
-}
-template <class V, class T>
 constexpr int lanesOf = sizeof(V) / sizeof(T);
+
+using simd::all, simd::get, simd::put;
 template <class V, class T>
-KX_SIMD_INLINE Pair<V> read(Split<T> p) {
-    if constexpr (std::is_same_v<V, T>)
-        return {*p.re, *p.im};
-    else
-        return {load<V>(p.re), load<V>(p.im)};
+KX_SIMD_INLINE Pair<V> all(Complex<T> w) {
+    return {all<V>(w.re), all<V>(w.im)};
 }
 template <class V, class T>
-KX_SIMD_INLINE void write(Split<T> p, Pair<V> v) {
-    if constexpr (std::is_same_v<V, T>) {
-        *p.re = v.re;
-        *p.im = v.im;
-    } else {
-        store(p.re, v.re);
-        store(p.im, v.im);
-    }
+KX_SIMD_INLINE Pair<V> get(Split<T> p) {
+    return {get<V>(p.re), get<V>(p.im)};
+}
+template <class V, class T>
+KX_SIMD_INLINE void put(Split<T> p, Pair<V> v) {
+    put(p.re, v.re);
+    put(p.im, v.im);
 }
 
 template <class V>
@@ -82,7 +69,7 @@ KX_SIMD_INLINE void butterfly(Pair<V> (&v)[2]) {
 }
 template <class T, class V>
 KX_SIMD_INLINE void butterfly(Pair<V> (&v)[3]) {
-    const V sin60 = constant<V>(T(std::numbers::sqrt3 / 2)), half = constant<V>(T(0.5));
+    const V sin60 = all<V>(T(std::numbers::sqrt3 / 2)), half = all<V>(T(0.5));
     const Pair<V> sum = v[1] + v[2], h = v[0] - scaled(sum, half), t = timesI(scaled(v[1] - v[2], sin60));
     v[0] = v[0] + sum;
     v[1] = h - t;
@@ -98,8 +85,8 @@ KX_SIMD_INLINE void butterfly(Pair<V> (&v)[4]) {
 }
 template <class T, class V>
 KX_SIMD_INLINE void butterfly(Pair<V> (&v)[5]) {
-    const V quarter = constant<V>(T(0.25)), c = constant<V>(T(0.5590169943749475));  // (cos 72 - cos 144) / 2
-    const V s72 = constant<V>(T(0.9510565162951535)), s144 = constant<V>(T(0.5877852522924731));
+    const V quarter = all<V>(T(0.25)), c = all<V>(T(0.5590169943749475));  // (cos 72 - cos 144) / 2
+    const V s72 = all<V>(T(0.9510565162951535)), s144 = all<V>(T(0.5877852522924731));
     const Pair<V> p = v[1] + v[4], q = v[2] + v[3], m = v[1] - v[4], n = v[2] - v[3], sum = p + q;
     const Pair<V> t = v[0] - scaled(sum, quarter), u = scaled(p - q, c), a = t + u, b = t - u;
     const Pair<V> d = timesI(scaled(m, s72) + scaled(n, s144)), e = timesI(scaled(m, s144) - scaled(n, s72));
@@ -111,7 +98,7 @@ KX_SIMD_INLINE void butterfly(Pair<V> (&v)[5]) {
 }
 template <class T, class V>
 KX_SIMD_INLINE void butterfly(Pair<V> (&v)[8]) {
-    const V r = constant<V>(T(std::numbers::sqrt2 / 2));
+    const V r = all<V>(T(std::numbers::sqrt2 / 2));
     Pair<V> even[] = {v[0], v[2], v[4], v[6]}, odd[] = {v[1], v[3], v[5], v[7]};
     butterfly<T>(even);
     butterfly<T>(odd);
@@ -138,11 +125,11 @@ void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* tu
         alongRow<T>(0, span, [&](auto lane, int q) KX_INLINED {
             using V = decltype(lane);
             Pair<V> v[R];
-            unrolled<R>([&](auto k) { v[k] = read<V>(in + (q + k * apart)); });
+            unrolled<R>([&](auto k) { v[k] = get<V>(in + (q + k * apart)); });
             butterfly<T>(v);
-            write(out + q, v[0]);
+            put(out + q, v[0]);
             unrolled<R - 1>([&](auto k) {
-                write(out + (q + (k + 1) * span), v[k + 1] * constant<V>(turn[ptrdiff_t(k + 1) * p * turnStep]));
+                put(out + (q + (k + 1) * span), v[k + 1] * all<V>(turn[ptrdiff_t(k + 1) * p * turnStep]));
             });
         });
     }
@@ -160,26 +147,25 @@ void passOf(int R, Split<T> src, Split<T> dst, int groups, int span, const Compl
             using V = decltype(lane);
             constexpr int n = lanesOf<V, T>;
             const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
-            const Pair<V> first = read<V>(in);
+            const Pair<V> first = get<V>(in);
             Pair<V> sum = first;
             for (int j = 1; 2 * j < R; j++) {  // sums and differences of what turns both ways
-                const Pair<V> a = read<V>(in + j * apart), b = read<V>(in + (R - j) * apart);
-                write(v + j * n, a + b);
-                write(v + (R - j) * n, a - b);
+                const Pair<V> a = get<V>(in + j * apart), b = get<V>(in + (R - j) * apart);
+                put(v + j * n, a + b);
+                put(v + (R - j) * n, a - b);
                 sum = sum + (a + b);
             }
-            write(out, sum);
+            put(out, sum);
             for (int k = 1; 2 * k < R; k++) {
                 Pair<V> even = first, odd = {};
                 for (int j = 1; 2 * j < R; j++) {
                     const Complex<T> w = turn[int64(j) * k % R * (length / R)];
-                    even = even + scaled(read<V>(v + j * n), constant<V>(w.re));
-                    odd = odd + scaled(read<V>(v + (R - j) * n), constant<V>(w.im));
+                    even = even + scaled(get<V>(v + j * n), all<V>(w.re));
+                    odd = odd + scaled(get<V>(v + (R - j) * n), all<V>(w.im));
                 }
                 const Pair<V> side = timesI(odd);
-                write(out + ptrdiff_t(k) * span, (even + side) * constant<V>(turn[ptrdiff_t(k) * p * turnStep]));
-                write(out + ptrdiff_t(R - k) * span,
-                      (even - side) * constant<V>(turn[ptrdiff_t(R - k) * p * turnStep]));
+                put(out + ptrdiff_t(k) * span, (even + side) * all<V>(turn[ptrdiff_t(k) * p * turnStep]));
+                put(out + ptrdiff_t(R - k) * span, (even - side) * all<V>(turn[ptrdiff_t(R - k) * p * turnStep]));
             }
         });
 }
@@ -238,7 +224,7 @@ std::vector<Complex<T>> turns(int n, int count) {
         const auto coarse = turn(first);
         const f64x4 re = splat<f64x4>(coarse.re), im = splat<f64x4>(coarse.im);
         const auto product = [&](int k) -> Pair<f64x4> {
-            return Pair<f64x4>{re, im} * read<f64x4>(Split<double>{&fineRe[k], &fineIm[k]});
+            return Pair<f64x4>{re, im} * get<f64x4>(Split<double>{&fineRe[k], &fineIm[k]});
         };
         for (int k = 0; k < steps; k += lanes) {
             T* const to = &all[first + k].re;
@@ -266,8 +252,7 @@ public:
         std::vector<T> buffer(4 * spectrum.size());
         const Split<T> back = {buffer.data(), buffer.data() + whole.length};
         for (int j = 0; j < R; j++)
-            for (const int i : {j, (whole.length - j) % whole.length})
-                write(back + i, Pair<T>{turn[j].re, -turn[j].im});
+            for (const int i : {j, (whole.length - j) % whole.length}) put(back + i, Pair<T>{turn[j].re, -turn[j].im});
         const Split<T> s = whole.forward(back, back + 2 * whole.length, 1);
         for (int k = 0; k < whole.length; k++) spectrum[k] = {s.re[k] / whole.length, s.im[k] / whole.length};
     }
@@ -281,20 +266,20 @@ public:
             alongRow<T>(0, span, [&](auto lane, int q) {
                 using V = decltype(lane);
                 constexpr int n = lanesOf<V, T>;
-                const auto times = [](Split<T> x, Complex<T> w) KX_INLINED { return read<V>(x) * constant<V>(w); };
+                const auto times = [](Split<T> x, Complex<T> w) KX_INLINED { return get<V>(x) * all<V>(w); };
                 const Split<T> in = src + (ptrdiff_t(p) * span + q), out = dst + (ptrdiff_t(p) * R * span + q);
-                Pair<V> sum = read<V>(in);  // is frequency 0, real if the values are
-                for (int j = 1; 2 * j < R; j++) sum = sum + (read<V>(in + j * apart) + read<V>(in + (R - j) * apart));
-                write(out, sum);
-                for (int j = 0; j < R; j++) write(first + j * n, times(in + j * apart, turn[j]));
+                Pair<V> sum = get<V>(in);  // is frequency 0, real if the values are
+                for (int j = 1; 2 * j < R; j++) sum = sum + (get<V>(in + j * apart) + get<V>(in + (R - j) * apart));
+                put(out, sum);
+                for (int j = 0; j < R; j++) put(first + j * n, times(in + j * apart, turn[j]));
                 std::fill(first.re + R * n, first.re + whole.length * n, T(0));
                 std::fill(first.im + R * n, first.im + whole.length * n, T(0));
                 const Split<T> x = whole.forward(first, second, n);
-                for (int k = 0; k < whole.length; k++) write(x + k * n, times(x + k * n, spectrum[k]));
+                for (int k = 0; k < whole.length; k++) put(x + k * n, times(x + k * n, spectrum[k]));
                 const Split<T> y = whole.inverse(x, x.re == first.re ? second : first, n);
                 for (int k = 1; k < R; k++) {
-                    write(y + k * n, times(y + k * n, turn[k]));
-                    write(out + ptrdiff_t(k) * span, times(y + k * n, outerTurn[ptrdiff_t(k) * p * turnStep]));
+                    put(y + k * n, times(y + k * n, turn[k]));
+                    put(out + ptrdiff_t(k) * span, times(y + k * n, outerTurn[ptrdiff_t(k) * p * turnStep]));
                 }
             });
     }
@@ -353,13 +338,13 @@ Split<T> RealFourier<T>::forward(Split<T> values, Split<T> spare, int lanes) con
         const Split<T> other = k ? high : low;
         alongRow<T>(0, lanes, [&](auto lane, int l) KX_INLINED {
             using V = decltype(lane);
-            const Pair<V> a = read<V>(low + l), c = read<V>(other + l), b = {c.re, -c.im};
-            const V h = constant<V>(T(0.5));
-            const Pair<V> w = {constant<V>(turn[k].re), constant<V>(turn[k].im)};
+            const Pair<V> a = get<V>(low + l), c = get<V>(other + l), b = {c.re, -c.im};
+            const V h = all<V>(T(0.5));
+            const Pair<V> w = {all<V>(turn[k].re), all<V>(turn[k].im)};
             const Pair<V> even = scaled(a + b, h), d = scaled(a - b, h), odd = Pair<V>{d.im, -d.re} * w;
             const Pair<V> last = even - odd;
-            write(high + l, Pair<V>{last.re, -last.im});
-            write(low + l, even + odd);
+            put(high + l, Pair<V>{last.re, -last.im});
+            put(low + l, even + odd);
         });
     }
     return z;
@@ -376,11 +361,11 @@ Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
         const Split<T> low = x + ptrdiff_t(k) * lanes, high = x + ptrdiff_t(half - k) * lanes;
         alongRow<T>(0, lanes, [&](auto lane, int l) KX_INLINED {
             using V = decltype(lane);
-            const Pair<V> a = read<V>(low + l), c = read<V>(high + l), b = {c.re, -c.im};
-            const Pair<V> w = {constant<V>(turn[k].re), constant<V>(-turn[k].im)};
+            const Pair<V> a = get<V>(low + l), c = get<V>(high + l), b = {c.re, -c.im};
+            const Pair<V> w = {all<V>(turn[k].re), all<V>(-turn[k].im)};
             const Pair<V> even = a + b, odd = timesI((a - b) * w), last = even - odd;
-            write(high + l, Pair<V>{last.re, -last.im});
-            write(low + l, even + odd);
+            put(high + l, Pair<V>{last.re, -last.im});
+            put(low + l, even + odd);
         });
     }
     return fourier.inverse(x, spare, lanes);
