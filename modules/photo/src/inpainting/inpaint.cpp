@@ -179,18 +179,19 @@ private:
             if (lines) return (upToHere ? backward : forward) + (fromHere ? forward : backward);
             return fromHere ? forward : upToHere ? backward : (after - before) * 2;
         };
+        const auto at = [&](int i, int j) {
+            const bool isReadable = state_[planes_.at(i, j)] == known;
+            return image_.ptr<T>(isReadable ? i : y) + (isReadable ? j : x) * cn;
+        };
+        const T *const value = at(top, left), *const next = lines ? value : at(top, right);
+        const T *const before = at(top, left - 1), *const after = at(top, right + 1);
+        const T *const above = at(top - 1, left), *const lower = at(bottom, left), *const below = at(bottom + 1, left);
         for (int c = 0; c < cn; c++) {
-            const auto at = [&](int i, int j) {
-                const bool isReadable = state_[planes_.at(i, j)] == known;
-                return static_cast<float>(image_.ptr<T>(isReadable ? i : y)[(isReadable ? j : x) * cn + c]);
-            };
-            const float value = at(top, left), lower = at(bottom, left);
             Channel& channel = channels_[c];
-            channel.value.template ptr<float>()[place] = value;
-            channel.across.template ptr<float>()[place] =
-                difference(1, at(top, left - 1), value, lines ? value : at(top, right), at(top, right + 1));
+            channel.value.template ptr<float>()[place] = value[c];
+            channel.across.template ptr<float>()[place] = difference(1, before[c], value[c], next[c], after[c]);
             channel.down.template ptr<float>()[place] =
-                difference(planes_.pitch, at(top - 1, left), lines ? lower : value, lower, at(bottom + 1, left));
+                difference(planes_.pitch, above[c], (lines ? lower : value)[c], lower[c], below[c]);
         }
     }
 
