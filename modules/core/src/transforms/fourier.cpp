@@ -259,9 +259,9 @@ public:
 
     void pass(Split<T> src, Split<T> dst, int groups, int span, const Complex<T>* outerTurn, int turnStep) const {
         constexpr int lanes = simd::Vec<T>::lanes;
-        const ptrdiff_t size = ptrdiff_t(whole.length) * (span < lanes ? 1 : lanes), apart = ptrdiff_t(groups) * span;
-        AutoBuffer<T> buffer(4 * size);
-        const Split<T> first = {buffer.data(), buffer.data() + size}, second = first + 2 * size;
+        const ptrdiff_t apart = ptrdiff_t(groups) * span;
+        Workspace<T> scratch(whole.length, span < lanes ? 1 : lanes);
+        const Split<T> first = scratch.first(), second = scratch.second();
         for (int p = 0; p < groups; p++)
             alongRow<T>(0, span, [&](auto lane, int q) {
                 using V = decltype(lane);

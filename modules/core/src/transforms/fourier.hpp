@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/src/numbers/simd.hpp"
+#include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/types.hpp"
 
 namespace kx {
@@ -16,6 +17,22 @@ template <class T>
 struct Split {
     Split operator+(ptrdiff_t n) const { return {re + n, im + n}; }
     T *re, *im;
+};
+
+// Room for the two arrays of a transform. All parts begin with a line of the cache, so that no vector crosses one; for
+// lengths that are powers of two, each lies elsewhere in its page.
+template <class T>
+class Workspace {
+public:
+    Workspace(int length, int lanes)
+        : size(ptrdiff_t(length + 1) * lanes / 32 * 32 + 64),
+          block(static_cast<T*>(fastMalloc(4 * size * sizeof(T))), fastFree) {}
+    Split<T> first() { return {block.get(), block.get() + size}; }
+    Split<T> second() { return first() + 2 * size; }
+
+private:
+    ptrdiff_t size;
+    std::unique_ptr<T, void (*)(void*)> block;
 };
 
 // exp(-2 pi i k / n) for k up to `count`.

@@ -5,7 +5,6 @@
 
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/transforms/fourier.hpp"
-#include "kestrix2/core/memory.hpp"
 
 namespace kx {
 
@@ -24,8 +23,10 @@ struct Lines {
     int count;
 };
 
+// `load` and `store` are functions of their own: inlined into others they would no longer be flattened, and GCC would
+// call functions to transpose vectors.
 template <class T>
-[[gnu::flatten]] void load(const Lines<const T>& from, int n, Split<T> to, int lanes) {
+[[gnu::flatten, gnu::noinline]] void load(const Lines<const T>& from, int n, Split<T> to, int lanes) {
     using V = simd::Vec<T>;
     int i = 0;
     if (lanes == 1 && from.im == 1 && from.along == 2) {
@@ -70,7 +71,7 @@ template <class T>
 }
 
 template <class T>
-[[gnu::flatten]] void store(Split<T> from, const Lines<T>& to, int n, int lanes, T scale) {
+[[gnu::flatten, gnu::noinline]] void store(Split<T> from, const Lines<T>& to, int n, int lanes, T scale) {
     using V = simd::Vec<T>;
     const V scales = simd::splat<V>(scale);
     const auto re = [&](int k) { return simd::load<V>(from.re + k * V::lanes) * scales; };
@@ -114,18 +115,5 @@ void inLanes(int count, F f) {
     if (count == 1) return f(0, 1, 1);
     for (int i = 0; i < count; i += lanes) f(i, std::min(count - i, lanes), lanes);
 }
-
-// Room for the two arrays of a transform.
-template <class T>
-class Workspace {
-public:
-    Workspace(int length, int lanes) : size(ptrdiff_t(length + 1) * lanes + 32), buffer(4 * size) {}
-    Split<T> first() { return {buffer.data(), buffer.data() + size}; }
-    Split<T> second() { return first() + 2 * size; }
-
-private:
-    ptrdiff_t size;
-    AutoBuffer<T> buffer;
-};
 
 }  // namespace kx
