@@ -107,21 +107,27 @@ void convertArray(BinaryFunc convert, Mat src, OutputArray _dst, int depth, doub
         src, dst);
 }
 
+static bool isScaled(double alpha, double beta) {
+    constexpr double epsilon = std::numeric_limits<double>::epsilon();
+    return !(std::abs(alpha - 1) < epsilon && std::abs(beta) < epsilon);
+}
+
+BinaryFunc chooseConvertFunc(int sdepth, int ddepth, double alpha, double beta) {
+    return isScaled(alpha, beta) ? chooseScaleFunc(sdepth, ddepth, alpha, beta) : getConvertFunc(sdepth, ddepth);
+}
+
 void Mat::convertTo(OutputArray _dst, int rtype, double alpha, double beta) const {
     if (empty()) return _dst.release();
-    constexpr double epsilon = std::numeric_limits<double>::epsilon();
-    const bool scaled = !(std::abs(alpha - 1) < epsilon && std::abs(beta) < epsilon);
     if (rtype < 0) {
         const int dtype = _dst.fixedType() ? _dst.type() : type();
         KX_Assert(channels() == KX_MAT_CN(dtype));
         rtype = dtype;
     }
     const int ddepth = KX_MAT_DEPTH(rtype);
-    if (ddepth == depth() && !scaled) return copyTo(_dst);
+    if (ddepth == depth() && !isScaled(alpha, beta)) return copyTo(_dst);
 
     double scale[2] = {alpha, beta};
-    convertArray(scaled ? chooseScaleFunc(depth(), ddepth, alpha, beta) : getConvertFunc(depth(), ddepth), *this, _dst,
-                 ddepth, scale);
+    convertArray(chooseConvertFunc(depth(), ddepth, alpha, beta), *this, _dst, ddepth, scale);
 }
 
 void convertFp16(InputArray _src, OutputArray _dst) {

@@ -19,6 +19,9 @@ bool suitsFloats(int sdepth, int ddepth, double alpha, double beta);
 // The kernel of getConvertScaleFunc, or where single precision doesn't do, one that takes the sum in double precision.
 BinaryFunc chooseScaleFunc(int sdepth, int ddepth, double alpha, double beta);
 
+// The kernel of `convertTo`: that of getConvertFunc for a scale of 1 without a shift.
+BinaryFunc chooseConvertFunc(int sdepth, int ddepth, double alpha, double beta);
+
 }  // namespace kx
 
 namespace kx::convert {

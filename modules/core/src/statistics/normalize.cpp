@@ -18,6 +18,19 @@ struct Bounds {
     double low, high;
 };
 
+// What `convertTo` makes of two values, without the arrays that would take longer than a small image.
+Bounds convertBounds(const Bounds& bounds, int sdepth, int ddepth, double scale, double shift) {
+    Bounds source, scaled, result;
+    double params[] = {scale, shift};
+    const auto convert = [&](BinaryFunc f, const Bounds& from, Bounds& to) {
+        f(reinterpret_cast<const uchar*>(&from), 0, nullptr, 0, reinterpret_cast<uchar*>(&to), 0, 2, 1, params);
+    };
+    convert(getConvertFunc(KX_64F, sdepth), bounds, source);
+    convert(chooseConvertFunc(sdepth, ddepth, scale, shift), source, scaled);
+    convert(getConvertFunc(ddepth, KX_64F), scaled, result);
+    return result;
+}
+
 // Scales and shifts as `convertTo` does. What rounding carries beyond the bounds returns to them.
 template <class D>
 void scaleWithin(const Bounds& bounds, Mat src, OutputArray _dst, double scale, double shift) {
@@ -81,11 +94,8 @@ void normalize(InputArray _src, InputOutputArray _dst, double alpha, double beta
             shift = static_cast<float>(to.low) - static_cast<float>(low * scale);
         }
         if (scale != 0 && depth >= KX_32S) {
-            Mat ends = Mat_<double>{{low, high}};
-            ends.convertTo(ends, src.depth());
-            ends.convertTo(ends, depth, scale, shift);
-            ends.convertTo(ends, KX_64F);
-            isWithin = ends.at<double>(0) >= to.low && ends.at<double>(1) <= to.high;
+            const Bounds ends = convertBounds({low, high}, src.depth(), depth, scale, shift);
+            isWithin = ends.low >= to.low && ends.high <= to.high;
         }
     } else {
         KX_Error(Error::BadArgument, "Unknown/unsupported norm type");
