@@ -45,6 +45,20 @@ struct Smallest {
 
 constexpr size_t stripOf(size_t size) { return 4096 / size; }  // values that stay in the first-level cache
 
+// Joins rows to the `n` values of `part`.
+template <class Op, class S, class D>
+void joinRows(const uchar* src, size_t step, int rows, size_t n, D* __restrict part) {
+    int y = 0;
+    const auto join = [&](auto together) {
+        for (; together <= rows - y; y += together, src += together * step)
+            for (size_t i = 0; i < n; i++)
+                for (int r = 0; r < together; r++)
+                    part[i] = Op()(part[i], static_cast<D>(reinterpret_cast<const S*>(src + r * step)[i]));
+    };
+    join(std::integral_constant<int, 4>());
+    join(std::integral_constant<int, 1>());
+}
+
 // Values are combined as D.
 template <class Op, class S, class D>
 void reduceToRow(const Mat& src, const Mat& dst) {
@@ -55,18 +69,28 @@ void reduceToRow(const Mat& src, const Mat& dst) {
         const size_t n = std::min(strip, width - x);
         D part[strip];
         std::copy_n(src.ptr<S>() + x, n, part);
-        int y = 1;
-        const auto join = [&](auto together) {
-            for (; together <= src.rows - y; y += together) {
-                const uchar* const row = src.ptr(y) + x * sizeof(S);
-                for (size_t i = 0; i < n; i++)
-                    for (int r = 0; r < together; r++)
-                        part[i] = Op()(part[i], static_cast<D>(reinterpret_cast<const S*>(row + r * step)[i]));
-            }
-        };
-        join(std::integral_constant<int, 4>());
-        join(std::integral_constant<int, 1>());
+        joinRows<Op, S>(src.ptr() + step + x * sizeof(S), step, src.rows - 1, n, part);
         std::copy_n(part, n, result + x);
+    }
+}
+
+// Sums of 16-bit values are exact, and faster as integers.
+template <class S, class D>
+void addShortsToRow(const Mat& src, const Mat& dst) {
+    constexpr size_t strip = stripOf(sizeof(int));
+    constexpr int most = 1 << 15;  // rows whose sums an int holds
+    const size_t width = size_t(src.cols) * src.channels();
+    D* const result = const_cast<D*>(dst.ptr<D>());
+    std::fill_n(result, width, D(0));
+    for (size_t x = 0; x < width; x += strip) {
+        const size_t n = std::min(strip, width - x);
+        for (int y = 0, rows; y < src.rows; y += rows) {
+            rows = std::min(most, src.rows - y);
+            int part[strip];
+            std::fill_n(part, n, 0);
+            joinRows<Sum, S>(src.ptr(y) + x * sizeof(S), src.step[0], rows, n, part);
+            for (size_t i = 0; i < n; i++) result[x + i] += static_cast<D>(part[i]);
+        }
     }
 }
 
@@ -228,7 +252,9 @@ constexpr auto sums = byDepths([]<class S, class D>() -> Reduction {
     constexpr bool real = std::is_floating_point_v<D> && sizeof(D) >= sizeof(S);
     if constexpr (std::is_same_v<S, uchar> && (real || std::is_same_v<D, int>))
         return {addBytesToRow<D>, addBytesToColumn<D>};
-    else if constexpr (real && (std::is_floating_point_v<S> || sizeof(S) == 2) && !std::is_class_v<S>)
+    else if constexpr (real && std::is_integral_v<S> && sizeof(S) == 2)
+        return {addShortsToRow<S, D>, reduceToColumn<Sum, S, D>};
+    else if constexpr (real && std::is_floating_point_v<S>)
         return {reduceToRow<Sum, S, D>, reduceToColumn<Sum, S, D>};
     else
         return {};
@@ -274,7 +300,11 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
 
     const Mat dst = createOutput(_dst, rows, cols, type, {&src});
     if (dst.empty()) return;
-    const Mat result = sumDepth == ddepth ? dst : Mat(rows, cols, KX_MAKETYPE(sumDepth, src.channels()));
+    double room[128];  // for few sums; to allocate them would take as long as to add
+    const int sumType = KX_MAKETYPE(sumDepth, src.channels());
+    const Mat result = sumDepth == ddepth                                ? dst
+                       : dst.total() * src.channels() <= std::size(room) ? Mat(rows, cols, sumType, room)
+                                                                         : Mat(rows, cols, sumType);
     (toRow ? kernel.toRow : kernel.toColumn)(src, result);
     if (average || result.data != dst.data) result.convertTo(dst, type, average ? 1.0 / combined : 1);
 }
