@@ -6,6 +6,7 @@
 #include <numbers>
 
 #include "core/src/numbers/elementary.hpp"
+#include "core/src/system/room.hpp"
 #include "imgproc/src/contours/points.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -68,7 +69,7 @@ struct CentredPoints {
     Point2f centroid;
     Point2d offset;  // of the true mean from it
     double unit = 1, reach = 0;
-    std::vector<Point2d> all;
+    LargeVector<Point2d> all;
 };
 
 Mat leastSquares(const Mat& a, double value) {

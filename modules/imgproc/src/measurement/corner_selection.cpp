@@ -4,6 +4,7 @@
 #include <vector>
 
 #include "core/src/numbers/simd.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
@@ -24,9 +25,9 @@ struct Candidate {
 
 // Where the strength exceeds the threshold and is the largest of 3x3 neighbours. What doesn't exceed it counts as 0;
 // the outermost rows and columns have no corners.
-std::vector<Candidate> findCandidates(const Mat& strength, const Mat& mask, float threshold) {
+LargeVector<Candidate> findCandidates(const Mat& strength, const Mat& mask, float threshold) {
     using namespace simd;
-    std::vector<Candidate> found;
+    LargeVector<Candidate> found;
     const f32x8 thresholds = splat<f32x8>(threshold);
     const int last = strength.cols - 1;
     for (int y = 1; y < strength.rows - 1; y++) {
@@ -101,7 +102,7 @@ void goodFeaturesToTrack(InputArray _image, OutputArray _corners, int maxCorners
         cornerMinEigenVal(image, strength, blockSize, gradientSize, BORDER_REFLECT_101);
     double strongest = 0;
     minMaxLoc(strength, nullptr, &strongest, nullptr, nullptr, mask);
-    std::vector<Candidate> candidates = findCandidates(strength, mask, static_cast<float>(strongest * qualityLevel));
+    LargeVector<Candidate> candidates = findCandidates(strength, mask, static_cast<float>(strongest * qualityLevel));
     std::sort(candidates.begin(), candidates.end());
 
     std::vector<Point2f> corners;

@@ -2,8 +2,8 @@
 #pragma once
 
 #include <cstdint>
-#include <vector>
 
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
@@ -27,7 +27,7 @@ private:
 
     Size size_;
     size_t pitch_;
-    std::vector<uint64_t> strong_, weak_;
+    LargeVector<uint64_t> strong_, weak_;
 };
 
 }  // namespace kx

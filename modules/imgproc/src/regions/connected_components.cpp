@@ -8,6 +8,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/imgproc/regions.hpp"
 
 namespace kx {
@@ -53,7 +54,7 @@ public:
 
 private:
     size_t words_;
-    std::vector<uint64_t> bits_;
+    LargeVector<uint64_t> bits_;
 };
 
 // Writes the runs of what is set in one of two rows, and returns their end. There must be room for `words` x 64 places.
@@ -133,9 +134,9 @@ struct Regions {
 
     Bits bits;
     int height;                       // rows a band
-    std::vector<Run> runs;            // of all bands, in order; there may be more room than runs
+    LargeVector<Run> runs;            // of all bands, in order; there may be more room than runs
     std::vector<size_t> firstOfBand;  // and the end of the last
-    std::vector<int> label;           // of each run; before all are known, an earlier run of the region or itself
+    LargeVector<int> label;           // of each run; before all are known, an earlier run of the region or itself
     int count = 1;
 };
 
@@ -184,7 +185,7 @@ struct Measures {
 };
 
 void measure(const Regions& regions, int rows, int cols, OutputArray _stats, OutputArray _centroids) {
-    std::vector<Measures> measures(regions.count);
+    LargeVector<Measures> measures(regions.count);
     std::vector<Run> runs(size_t(regions.bits.words()) * 32 + 8);
     for (int y = 0; y < rows && cols > 0; y++) {
         const uint64_t* const bits = regions.bits.row(y);

@@ -16,6 +16,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/norm.hpp"
@@ -317,7 +318,7 @@ private:
     std::vector<Lane> row_, rows_, columns_;  // bins; distances of rows, and of columns as high as a patch
     std::vector<int> near_;
     std::vector<Sum> found_;          // weights of a row
-    std::vector<Sum> sums_, totals_;  // of weighted pixels and of weights
+    LargeVector<Sum> sums_, totals_;  // of weighted pixels and of weights
 };
 
 template <class T, bool squared>

@@ -52,7 +52,7 @@ Range rowsThat(int rows, F count) {
 
 template <class F>
 PoissonSolver::Factor PoissonSolver::makeFactor(int rows, int cols, F f) {
-    Factor factor{rows, padded(cols), std::vector<float>(size_t(rows) * padded(cols))};
+    Factor factor{rows, padded(cols), LargeVector<float>(size_t(rows) * padded(cols))};
     float* p = factor.values.data();
     for (int group = 0; group < factor.cols; group += groupWidth)
         for (int i = 0; i < rows; i++)

@@ -1,8 +1,7 @@
 // The image that has given differences between its pixels.
 #pragma once
 
-#include <vector>
-
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
@@ -21,7 +20,7 @@ private:
     // A matrix to multiply with: groups of columns, row after row.
     struct Factor {
         int rows, cols;
-        std::vector<float> values;
+        LargeVector<float> values;
     };
     template <class F>
     static Factor makeFactor(int rows, int cols, F f);
