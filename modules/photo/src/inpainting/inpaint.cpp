@@ -179,9 +179,9 @@ private:
             if (lines) return (upToHere ? backward : forward) + (fromHere ? forward : backward);
             return fromHere ? forward : upToHere ? backward : (after - before) * 2;
         };
+        const T* const pixel = image_.ptr<T>(y) + x * cn;
         const auto at = [&](int i, int j) {
-            const bool isReadable = state_[planes_.at(i, j)] == known;
-            return image_.ptr<T>(isReadable ? i : y) + (isReadable ? j : x) * cn;
+            return state_[planes_.at(i, j)] == known ? image_.ptr<T>(i) + j * cn : pixel;
         };
         const T *const value = at(top, left), *const next = lines ? value : at(top, right);
         const T *const before = at(top, left - 1), *const after = at(top, right + 1);
