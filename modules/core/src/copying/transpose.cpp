@@ -90,7 +90,7 @@ struct Block<3> {
 using TransposeFunc = void (*)(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size);
 
 template <int Bytes>
-void transposeTile(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
+[[gnu::noinline]] void transposeTile(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep, Size size) {
     using B = Block<Bytes>;
     if (size.width < B::cols || size.height < B::rows) {
         for (int x = 0; x < size.width; x++)
@@ -288,7 +288,13 @@ void transposeInPlace(TransposeFunc turn, size_t esz, uchar* data, ptrdiff_t ste
 void transposeApart(TransposeFunc turn, size_t esz, const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dstep,
                     Size size) {
     constexpr size_t tooLarge = 8 << 20;  // for the caches of most processors
-    const bool isLarge = size_t(size.width) * size.height * esz >= tooLarge;
+    const size_t bytes = size_t(size.width) * size.height * esz;
+    const auto isDense = [=](ptrdiff_t step) { return step == static_cast<ptrdiff_t>(esz); };
+    if ((size.height == 1 && isDense(dstep)) || (size.width == 1 && isDense(sstep))) {
+        std::memcpy(dst, src, bytes);
+        return;
+    }
+    const bool isLarge = bytes >= tooLarge;
     const bool crowded = esz > 1 && (isCrowded(sstep) || isCrowded(dstep));
     const size_t run = runOf(esz);
     if ((isLarge || crowded) && std::min(size.width, size.height) * esz >= run)
