@@ -23,7 +23,7 @@ template <class S, class D>
 constexpr bool isPlain = std::is_integral_v<S> && (std::is_integral_v<D> || (sizeof(S) == 4 && sizeof(D) == 8));
 
 template <class S, class D>
-void convertRow(const S* src, D* dst, int blocks, int width) {
+[[gnu::noinline]] void convertRow(const S* src, D* dst, int blocks, int width) {
     if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
         forBlocks<kBlock>(src, dst, blocks,
                           [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });

@@ -55,8 +55,8 @@ Point* findInRow(const uchar* src, int width, int y, Point* found) {
     using V = simd::Vec<T>;
     constexpr int most = 64;  // share the one branch that can't be foretold
     const T* const row = reinterpret_cast<const T*>(src);
-    for (int x = 0, n; x < width; x += n) {
-        n = std::min(most, width - x);
+    for (ptrdiff_t x = 0; x < width; x += most) {
+        const int n = std::min<ptrdiff_t>(most, width - x);
         uint64_t hits = 0;
         int k = 0;
         for (; k <= n - V::lanes; k += V::lanes)

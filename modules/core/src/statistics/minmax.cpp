@@ -71,13 +71,13 @@ private:
     // Looks for the place only in blocks that hold a better value. The last step goes back to end with the run: a value
     // seen twice is no better the second time.
     template <bool Masked>
-    void scanBlocks(const T* src, const uchar* mask, int len) {
+    [[gnu::noinline]] void scanBlocks(const T* src, const uchar* mask, int len) {
         for (int start = 0; start < len; start += block) {
             V low[vectors], high[vectors];
             std::fill_n(low, vectors, splat<V>(min));
             std::fill_n(high, vectors, splat<V>(max));
-            for (int i = start; i < std::min(len, start + block); i += step)
-                for (int k = 0, at = std::min(i, len - step); k < vectors; k++, at += V::lanes) {
+            for (ptrdiff_t i = start; i < std::min(len, start + block); i += step)
+                for (ptrdiff_t k = 0, at = std::min<ptrdiff_t>(i, len - step); k < vectors; k++, at += V::lanes) {
                     const V v = load<V>(src + at);
                     if constexpr (Masked) {
                         const Mask<T> m = selectedLanes<T>(mask + at);
