@@ -25,7 +25,8 @@ public:
 };
 
 // Moves every image by whole pixels until it lies over the middle one. It compares which pixels are brighter than the
-// median, so the exposures may differ; times and response have no effect.
+// median, so the exposures may differ; times and response have no effect. Pictures stay where they are if more than
+// half of them has one shade, as of text.
 class KX_API AlignMTB : public AlignExposures {
 public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;

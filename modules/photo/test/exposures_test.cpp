@@ -2,6 +2,7 @@
 #include <cmath>
 
 #include "kestrix2/imgproc/color.hpp"
+#include "kestrix2/imgproc/drawing.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
@@ -300,6 +301,14 @@ TEST(Exposures, Alignment) {
     Mat gravel(140, 180, KX_32F);
     random.fill(gravel, RNG::NORMAL, 100, 40);
     EXPECT_EQ(shiftOf(gravel(Rect(10, 10, 160, 120)), gravel(Rect(17, 5, 160, 120)), 4), Point(7, -5));
+
+    // In smaller versions the means of hard edges are as bright as the median, and tell nothing.
+    Mat boxes(430, 430, KX_8U, Scalar(50));
+    rectangle(boxes, Rect(95, 15, 335, 200), Scalar(120), FILLED);
+    rectangle(boxes, Rect(148, 115, 200, 266), Scalar(200), FILLED);
+    for (int y = 1; y < 9; y++)
+        EXPECT_EQ(createAlignMTB()->calculateShift(boxes(Rect(9, 9, 400, 400)), boxes(Rect(11, 9 + y, 400, 400))),
+                  Point(2, y));
 
     // More levels than so few rows can have.
     Mat gray;

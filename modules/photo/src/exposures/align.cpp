@@ -129,19 +129,22 @@ public:
         for (int level = top; level >= 0; level--) {
             sides0 = sidesOf(small0[level], excludeRange_);
             sides1 = sidesOf(small1[level], excludeRange_);
-            const Point around = shift * 2;
-            shift = around;
-            least = differences(sides0, sides1, around);
-            for (int dx = -1; dx <= 1; dx++)
-                for (int dy = -1; dy <= 1; dy++) {
-                    const Point candidate = around + Point(dx, dy);
-                    const bool overlap = std::abs(candidate.x) < sides0.cols && std::abs(candidate.y) < sides0.rows;
-                    if (!overlap || candidate == around) continue;
-                    const int64_t count = differences(sides0, sides1, candidate);
-                    if (count >= least) continue;
-                    least = count;
-                    shift = candidate;
-                }
+            shift = shift * 2;
+            least = differences(sides0, sides1, shift);
+            Point around;
+            do {  // in the end until it fits: the means of edges may have hidden a pixel's shift from small versions
+                around = shift;
+                for (int dx = -1; dx <= 1; dx++)
+                    for (int dy = -1; dy <= 1; dy++) {
+                        const Point candidate = around + Point(dx, dy);
+                        const bool overlap = std::abs(candidate.x) < sides0.cols && std::abs(candidate.y) < sides0.rows;
+                        if (!overlap || candidate == around) continue;
+                        const int64_t count = differences(sides0, sides1, candidate);
+                        if (count >= least) continue;
+                        least = count;
+                        shift = candidate;
+                    }
+            } while (level == 0 && shift != around);
         }
         // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
         // farther it leads, and so has its part along each axis.
