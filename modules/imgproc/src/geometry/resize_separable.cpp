@@ -27,20 +27,27 @@ struct Axis {
     // With `stayInside`, places outside of the source are moved to its first or last pixel.
     Axis(int from, int to, double factor, double step, bool byArea, bool stayInside)
         : begin(0), end(to), at_(to), weights_(size_t(to) * taps) {
-        for (int i = 0; i < to; i++) {
-            float fraction = place(i, factor, step, byArea, at_[i]);
-            if (stayInside && (at_[i] < 0 || at_[i] >= from - 1)) {
-                at_[i] = std::clamp(at_[i], 0, from - 1);
-                fraction = 0;
+        const auto plan = [&](auto place) {
+            for (int i = 0; i < to; i++) {
+                int pixel;
+                float fraction = place(i, pixel);
+                if (stayInside && (pixel < 0 || pixel >= from - 1)) {
+                    pixel = std::clamp(pixel, 0, from - 1);
+                    fraction = 0;
+                }
+                at_[i] = pixel;
+                float w[taps];
+                interpolationWeights<taps>(fraction, w);
+                for (int k = 0; k < taps; k++)
+                    weights_[i * taps + k] = static_cast<W>(std::is_same_v<W, float> ? w[k] : std::rint(w[k] * unit));
             }
-            if (at_[i] < taps / 2 - 1) begin = i + 1;
-            if (at_[i] + taps / 2 >= from) end = std::min(end, i);
-            float w[taps];
-            interpolationWeights<taps>(fraction, w);
-            for (int k = 0; k < taps; k++)
-                weights_[i * taps + k] =
-                    std::is_same_v<W, float> ? static_cast<W>(w[k]) : saturate_cast<W>(w[k] * unit);
-        }
+        };
+        if (!byArea && exactPlace(to - 1, step) < farOff)  // all of them in vectors
+            plan([=](int i, int& pixel) { return nearPlace(exactPlace(i, step), pixel); });
+        else
+            plan([=](int i, int& pixel) { return place(i, factor, step, byArea, pixel); });
+        while (begin < to && at_[begin] < taps / 2 - 1) begin++;
+        while (end > 0 && at_[end - 1] + taps / 2 >= from) end--;
     }
 
     // The source pixels before the places, and the weights of those around pixel i.
@@ -50,6 +57,14 @@ struct Axis {
     int begin, end;  // the pixels from `begin` to `end` need none from outside of the source
 
 private:
+    static constexpr int farOff = 32768;  // from here on, floats have too few digits for both parts of a place
+
+    static double exactPlace(int i, double step) { return std::fma(i + 0.5, step, -0.5); }
+    static float nearPlace(double exact, int& pixel) {
+        const float x = static_cast<float>(exact), whole = std::floor(x);
+        pixel = static_cast<int>(whole);
+        return x - whole;
+    }
     static float place(int i, double factor, double step, bool byArea, int& pixel) {
         if (byArea) {
             pixel = kxFloor(i * step);
@@ -61,14 +76,10 @@ private:
             }
             return std::max(0.f, x);
         }
-        const double exact = std::fma(i + 0.5, step, -0.5);
-        if (exact >= 32768) {  // where floats have too few digits for both parts
-            pixel = kxTrunc(exact);
-            return static_cast<float>(exact - pixel);
-        }
-        const float x = static_cast<float>(exact), whole = std::floor(x);
-        pixel = kxTrunc(whole);
-        return x - whole;
+        const double exact = exactPlace(i, step);
+        if (exact < farOff) return nearPlace(exact, pixel);
+        pixel = kxTrunc(exact);
+        return static_cast<float>(exact - pixel);
     }
 
     AutoBuffer<int> at_;
