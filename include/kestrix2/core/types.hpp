@@ -337,15 +337,15 @@ Vec<Sum<T, U>, n> sumOf(const Vec<T, n>&, const Vec<U, n>&);
 
 }  // namespace detail
 
-// Two points or vectors whose numbers differ are taken in the type of `T() + U()`. These accept any A and B, so that
-// callers' own operators for points or vectors win.
-template <class A, class B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()))>
-constexpr R operator+(const A& a, const B& b) {
-    return R(a) + R(b);
+// Two points or vectors whose numbers differ are taken in the type of `T() + U()`. The pack always holds one B: it lets
+// all operators win that callers write, those for any A and B too.
+template <class A, class... B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()...))>
+constexpr R operator+(const A& a, const B&... b) {
+    return R(a) + R(b...);
 }
-template <class A, class B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()))>
-constexpr R operator-(const A& a, const B& b) {
-    return R(a) - R(b);
+template <class A, class... B, class R = decltype(detail::sumOf(std::declval<A>(), std::declval<B>()...))>
+constexpr R operator-(const A& a, const B&... b) {
+    return R(a) - R(b...);
 }
 
 // Covers x to x + width - 1 and y to y + height - 1. Intersection `&`, smallest common rectangle `|`, shift `+ Point`,

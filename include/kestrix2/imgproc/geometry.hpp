@@ -23,8 +23,8 @@ enum InterpolationFlags {
 };
 
 // To the size `dsize`; if that is empty, by the factors (0.5 halves). INTER_AREA takes means only where neither
-// direction grows: shrink first, then enlarge. By fractions it takes up to 4 channels. Only INTER_NEAREST and
-// INTER_LINEAR weigh 64F in doubles: with others a plain 100000 may be off by 0.02.
+// direction grows: shrink first, then enlarge. By fractions it takes up to 4 channels. Weights are in single precision,
+// for 64F too: a plain 100000 may be off by 0.02, with INTER_LANCZOS4 by 0.06.
 KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale_x = 0, double inv_scale_y = 0,
                    int interpolation = INTER_LINEAR);
 

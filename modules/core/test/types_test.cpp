@@ -29,6 +29,16 @@ TEST(Types, ConvertAndSaturate) {
     EXPECT_EQ(Size(50000, 50000).area(), INT_MAX);
 }
 
+namespace caller {
+
+template <class A, class B>
+constexpr auto operator+(const A& a, const B& b) -> decltype(a.x + b.x) {
+    return a.x + b.x;
+}
+static_assert(Point2f(1, 2) + Point(3, 4) == 4.f, "a caller's own operator wins");
+
+}  // namespace caller
+
 // Fractions and large numbers count before the result is rounded.
 TEST(Types, TwoNumberTypesMeet) {
     constexpr Vec3b pixel(10, 20, 30);
