@@ -80,7 +80,7 @@ private:
     const int n;
     const bool inverse;
     RealFourier<T> fourier;
-    std::vector<Complex<T>> turn;
+    LargeVector<Complex<T>> turn;
 };
 
 // Those of short lines are asked for again and again, for one small block after the other. They are made once, serve

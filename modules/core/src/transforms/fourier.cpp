@@ -192,7 +192,7 @@ std::vector<int> factorize(int n) {
 }  // namespace
 
 template <class T>
-std::vector<Complex<T>> turns(int n, int count) {
+LargeVector<Complex<T>> turns(int n, int count) {
     // A fine and a coarse step for each.
     const int steps = 1 << (std::bit_width(unsigned(std::max(n, 1))) / 2);
     const auto turn = [n](int64 k) -> Complex<double> {
@@ -219,7 +219,7 @@ std::vector<Complex<T>> turns(int n, int count) {
         fineRe[k] = w.re;
         fineIm[k] = w.im;
     }
-    std::vector<Complex<T>> all(size_t(count) + steps + lanes);
+    LargeVector<Complex<T>> all(size_t(count) + steps + lanes);
     for (int first = 0; first < count; first += steps) {
         const auto coarse = turn(first);
         const f64x4 re = splat<f64x4>(coarse.re), im = splat<f64x4>(coarse.im);
@@ -249,7 +249,7 @@ public:
     explicit Detour(int R_) : R(R_), whole(getOptimalDFTSize(2 * R - 1)), turn(R), spectrum(whole.length) {
         const auto all = turns<T>(2 * R, 2 * R);
         for (int j = 0; j < R; j++) turn[j] = all[int64(j) * j % (2 * R)];
-        std::vector<T> buffer(4 * spectrum.size());
+        LargeVector<T> buffer(4 * spectrum.size());
         const Split<T> back = {buffer.data(), buffer.data() + whole.length};
         for (int j = 0; j < R; j++)
             for (const int i : {j, (whole.length - j) % whole.length}) put(back + i, Pair<T>{turn[j].re, -turn[j].im});
@@ -288,7 +288,7 @@ public:
 
 private:
     const Fourier whole;
-    std::vector<Complex<T>> turn, spectrum;
+    LargeVector<Complex<T>> turn, spectrum;
 };
 
 template <class T>
@@ -371,8 +371,8 @@ Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
     return fourier.inverse(x, spare, lanes);
 }
 
-template std::vector<Complex<float>> turns(int, int);
-template std::vector<Complex<double>> turns(int, int);
+template LargeVector<Complex<float>> turns(int, int);
+template LargeVector<Complex<double>> turns(int, int);
 template class Fourier<float>;
 template class Fourier<double>;
 template class RealFourier<float>;

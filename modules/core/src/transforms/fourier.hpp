@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "core/src/numbers/simd.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/types.hpp"
 
@@ -26,18 +27,26 @@ class Workspace {
 public:
     Workspace(int length, int lanes)
         : size(ptrdiff_t(length + 1) * lanes / 32 * 32 + 64),
-          block(static_cast<T*>(fastMalloc(4 * size * sizeof(T))), fastFree) {}
-    Split<T> first() { return {block.get(), block.get() + size}; }
+          block(4 * size <= inside ? room : static_cast<T*>(fastMalloc(4 * size * sizeof(T)))) {}
+    Workspace(const Workspace&) = delete;
+    Workspace& operator=(const Workspace&) = delete;
+    ~Workspace() {
+        if (block != room) fastFree(block);
+    }
+    Split<T> first() { return {block, block + size}; }
     Split<T> second() { return first() + 2 * size; }
 
 private:
-    ptrdiff_t size;
-    std::unique_ptr<T, void (*)(void*)> block;
+    static constexpr int inside = 512;  // for short transforms; to allocate it would take a good part of their time
+
+    const ptrdiff_t size;
+    T* const block;
+    alignas(64) T room[inside];
 };
 
 // exp(-2 pi i k / n) for k up to `count`.
 template <class T>
-std::vector<Complex<T>> turns(int n, int count);
+LargeVector<Complex<T>> turns(int n, int count);
 
 // The sums of x[m] * exp(-2 pi i k m / n).
 template <class T>
@@ -58,7 +67,7 @@ private:
     class Detour;
 
     std::vector<int> factors;
-    std::vector<Complex<T>> turn;
+    LargeVector<Complex<T>> turn;
     std::vector<std::shared_ptr<const Detour>> detours;  // for each large factor
 };
 
@@ -78,7 +87,7 @@ public:
 
 private:
     Fourier<T> fourier;
-    std::vector<Complex<T>> turn;
+    LargeVector<Complex<T>> turn;
 };
 
 // Adds the second half to the spectrum of real values.
