@@ -6,8 +6,8 @@
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
 // and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. Of uniform
-// bins, a value on the edge between two may count in the lower one, as 90 does in 26 bins from 0 to 180, and NaN counts
-// in the first.
+// bins, a value on the edge between two may count in the lower one, as 90 does in 26 bins from 0 to 180, and the upper
+// bound in the last. NaN counts in the first.
 #pragma once
 
 #include <vector>
