@@ -13,6 +13,7 @@
 #include "core/src/numbers/simd.hpp"
 #include "core/src/statistics/batch_distance.hpp"
 #include "core/src/statistics/sums.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/hal/norm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -112,7 +113,7 @@ namespace {
 void seedApart(const Mat& data, Mat& centers, RNG& rng) {
     constexpr int trials = 3;
     const int N = data.rows;
-    std::vector<float> current(N, INFINITY), best(N), candidate(N);
+    LargeVector<float> current(N, INFINITY), best(N), candidate(N);
     const auto tryOut = [&](int ci) {
         parallel_for_(Range(0, N), KMeansPPDistanceComputer(candidate.data(), data, current.data(), ci));
         return std::accumulate(candidate.begin(), candidate.end(), 0.0);
@@ -222,7 +223,7 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
     }
     const Mat data(N, dims, KX_32F, data0.data, isRow ? 0 : size_t(data0.step));
 
-    std::vector<int> labels(N);
+    LargeVector<int> labels(N);
     const bool startFromLabels = flags & KMEANS_START_FROM_LABELS;
     if (startFromLabels) {
         const Mat best_labels = _bestLabels.getMat();
@@ -242,8 +243,8 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
     const int most = K == 1 ? 2 : criteria.type & TermCriteria::MAX_ITER ? std::clamp(criteria.maxCount, 2, 100) : 100;
     RNG& rng = theRNG();
     Mat centers(K, dims, KX_32F), before(K, dims, KX_32F), bestCenters;
-    std::vector<int> bestLabels;
-    std::vector<double> distances(N);
+    LargeVector<int> bestLabels;
+    LargeVector<double> distances(N);
     double best = DBL_MAX;
     for (int attempt = 0; attempt == 0 || (attempt < attempts && K > 1); attempt++) {
         for (int iter = 0;; iter++) {
