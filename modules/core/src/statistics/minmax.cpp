@@ -76,8 +76,10 @@ private:
             V low[vectors], high[vectors];
             std::fill_n(low, vectors, splat<V>(min));
             std::fill_n(high, vectors, splat<V>(max));
-            for (ptrdiff_t i = start; i < std::min(len, start + block); i += step)
-                for (ptrdiff_t k = 0, at = std::min<ptrdiff_t>(i, len - step); k < vectors; k++, at += V::lanes) {
+            const ptrdiff_t end = std::min(len, start + block), last = len - step;
+#pragma GCC unroll 2  // so short a loop takes longer at a bad address
+            for (ptrdiff_t i = start; i < end; i += step)
+                for (ptrdiff_t k = 0, at = std::min(i, last); k < vectors; k++, at += V::lanes) {
                     const V v = load<V>(src + at);
                     if constexpr (Masked) {
                         const Mask<T> m = selectedLanes<T>(mask + at);
