@@ -23,14 +23,21 @@ template <class S, class D>
 constexpr bool isPlain = std::is_integral_v<S> && (std::is_integral_v<D> || (sizeof(S) == 4 && sizeof(D) == 8));
 
 template <class S, class D>
-[[gnu::noinline]] void convertRow(const S* src, D* dst, int blocks, int width) {
+inline void convertPlainly(const S* src, D* dst, int width) {
+    KX_INDEPENDENT
+#pragma GCC unroll 2  // so short a loop takes longer at a bad address
+    for (int x = 0; x < width; x++) dst[x] = saturate_cast<D>(src[x]);
+}
+
+template <class S, class D>
+void convertRow(const S* src, D* dst, int blocks, int width) {
     if constexpr (std::is_same_v<S, double> && std::is_integral_v<D>) {
         forBlocks<kBlock>(src, dst, blocks,
                           [](const S* s, D* d) { storeValues<Halves::AwayFromZero>(d, loadDoubles(s)); });
         forBlocks<kBlock>(src + blocks, dst + blocks, width - blocks,
                           [](const S* s, D* d) { storeValues<Halves::ToEven>(d, loadDoubles(s)); });
     } else if constexpr (isPlain<S, D>) {
-        forValues(0, width, [=](int x) { dst[x] = saturate_cast<D>(src[x]); });
+        convertPlainly(src, dst, width);
     } else {  // single precision holds all that the two depths have in common
         forBlocks<kBlock>(src, dst, width, [](const S* s, D* d) { storeValues(d, loadFloats(s)); });
     }
@@ -40,8 +47,8 @@ template <class S, class D>
 void convertRows(const S* src, size_t sstep, D* dst, size_t dstep, int width, int height) {
     constexpr int block = std::is_same_v<S, double> && std::is_integral_v<D> ? 8 : 1;
     if (isPlain<S, D> && width >= 16) {  // the way through a buffer would take longer
-        for (int y = 0; y < height; y++)
-            convertRow(src + y * (sstep / sizeof(S)), dst + y * (dstep / sizeof(D)), 0, width);
+        for (int y = 0; y < height; y++, src += sstep / sizeof(S), dst += dstep / sizeof(D))
+            convertPlainly(src, dst, width);
         return;
     }
     forShortRows(src, sstep, dst, dstep, valuesInBlocks(width, block, src, dst), width, height, convertRow<S, D>);
