@@ -11,7 +11,7 @@ struct KernelTable {
     BinaryFunc operator[](int depth) const { return kernels[depth]; }
 
     BinaryFunc kernels[KX_DEPTH_MAX];
-    Kind kind = Sums;       // likewise differences, extrema and comparisons; quotients
+    Kind kind = Sums;       // by which the numbers to compute with are chosen: differences are sums, quotients products
     int groupedDepth = -1;  // whose kernel rounds a value by its place in groups of up to 4
 
     // Sums on their way to another type. The first two read 32-bit integers, the last one writes such.

@@ -1,7 +1,6 @@
 // Determinants, inverses and systems of linear equations: closed formulas up to order 3, which count a matrix as
 // singular only if its determinant is 0, and decompositions beyond.
 #include <cfloat>
-#include <cstring>
 #include <limits>
 #include <vector>
 

@@ -1,4 +1,5 @@
 // Lines: clipping them, walking along them, and drawing them.
+#include <algorithm>
 #include <cfloat>
 #include <climits>
 #include <cmath>
