@@ -144,8 +144,8 @@ public:
 };
 KX_API Ptr<TonemapDrago> createTonemapDrago(float gamma = 1, float saturation = 1, float bias = 0.85f);
 
-// Keeps the details and compresses only what a bilateral filter leaves of the logarithm. All below 1/10000 of the
-// brightest place becomes one gray. Values may leave 0 to 1 a little.
+// Keeps the details and compresses only what a bilateral filter leaves of the logarithm. Strong colors and bright
+// details may exceed 1; with less saturation fewer do.
 class KX_API TonemapDurand : public Tonemap {
 public:
     virtual float getSaturation() const = 0;
@@ -173,7 +173,7 @@ public:
 KX_API Ptr<TonemapReinhard> createTonemapReinhard(float gamma = 1, float intensity = 0, float light_adapt = 1,
                                                   float color_adapt = 0);
 
-// Smaller contrasts between neighbours, at every scale. A plain picture is refused.
+// All contrasts smaller by one factor: a power of the luminance. A plain picture is refused.
 class KX_API TonemapMantiuk : public Tonemap {
 public:
     virtual float getScale() const = 0;  // of the contrasts; 1 keeps them

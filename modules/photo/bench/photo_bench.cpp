@@ -37,6 +37,7 @@ BENCH(exposures) {
     measure("tone mapping: gamma", one, [&] { createTonemap(2.2f)->process(radiance, dst); });
     measure("tone mapping: Drago", one, [&] { createTonemapDrago(2.2f)->process(radiance, dst); });
     measure("tone mapping: Reinhard", one, [&] { createTonemapReinhard(2.2f)->process(radiance, dst); });
+    measure("tone mapping: Mantiuk", one, [&] { createTonemapMantiuk(2.2f)->process(radiance, dst); });
 }
 
 BENCH(retouching) {

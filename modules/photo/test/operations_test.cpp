@@ -43,6 +43,7 @@ const Operation operations[] = {
     CALL(createTonemapDrago(2.2f)->process(array({number(0, 40), number(0, 40)}, KX_32FC3), out())),
     CALL(createTonemapDurand(2.2f)->process(in(floats), out())),
     CALL(createTonemapReinhard(2.2f)->process(in(floats), out())),
+    CALL(createTonemapMantiuk(2.2f)->process(array({number(0, 40), number(0, 40)}, KX_32FC3), out())),
 
     CALL(inpaint(in({KX_8U, KX_16U, KX_32F}), plane({KX_8U}), out(), number(0, 9), number(-1, 1))),
 

@@ -52,6 +52,11 @@ std::vector<double> logarithms(std::vector<double> gray) {
     for (double& v : gray) v = std::log(std::max(v, 1e-4));
     return gray;
 }
+// The way back. What is too dark for a logarithm stays as far below the others as it was.
+std::vector<double> luminances(std::vector<double> logs, const std::vector<double>& gray) {
+    for (size_t i = 0; i < logs.size(); i++) logs[i] = std::exp(logs[i]) * std::min(gray[i] / 1e-4, 1.);
+    return logs;
+}
 double meanOf(const std::vector<double>& v) { return std::accumulate(v.begin(), v.end(), 0.) / double(v.size()); }
 
 void expectNear(const Picture& expected, const Mat& m) {
@@ -112,10 +117,10 @@ TEST(Tonemap, Durand) {
     bilateralFilter(image, base, -1, 2, 1.5);
     double min, max;
     minMaxLoc(base, &min, &max);
-    std::vector<double> mapped;
+    std::vector<double> mapped = logs;
     for (size_t i = 0; i < logs.size(); i++)
-        mapped.push_back(std::exp(base.at<float>(int(i) / 31, int(i) % 31) * (3 / (max - min) - 1) + logs[i]));
-    expected.replace(gray, mapped, 0.8);
+        mapped[i] += base.at<float>(int(i) / 31, int(i) % 31) * (3 / (max - min) - 1);
+    expected.replace(gray, luminances(mapped, gray), 0.8);
     for (double& v : expected.values) v = std::pow(v, 1 / 1.5);
     expectNear(expected, dst);
 
@@ -123,7 +128,7 @@ TEST(Tonemap, Durand) {
     Mat plain;
     createTonemap()->process(src, plain);
     createTonemapDurand(1, 99)->process(src, dst);
-    EXPECT_LE(norm(dst, plain, NORM_INF), 1.1e-4);  // black counts as 1e-4
+    EXPECT_LE(norm(dst, plain, NORM_INF), 1e-6);
 }
 
 TEST(Tonemap, Reinhard) {
@@ -152,28 +157,40 @@ TEST(Tonemap, Reinhard) {
     }
 }
 
-// Scaling all contrasts is raising the luminance to a power: the solver must find what is known here.
 TEST(Tonemap, Mantiuk) {
-    Mat src(24, 32, KX_32FC3);
-    for (int y = 0; y < 24; y++)
-        for (int x = 0; x < 32; x++) src.at<Vec3f>(y, x) = Vec3f::all(std::exp(std::sin(x * 0.4f) + 0.1f * y));
-    for (float scale : {1.f, 0.6f}) {
+    Mat disc(16, 31, KX_32FC3);  // soft, and brightest in the middle
+    for (int y = 0; y < 16; y++)
+        for (int x = 0; x < 31; x++)
+            disc.at<Vec3f>(y, x) = Vec3f::all(float(std::exp(-(std::pow(x - 15, 2) + std::pow(y - 7.5, 2)) / 8)));
+    for (const Mat& src : {disc, radiance(20, 31)}) {
         Mat dst;
-        createTonemapMantiuk(1, scale, 1)->process(src, dst);
+        createTonemapMantiuk(1.5f, 0.7f, 0.8f)->process(src, dst);
         Picture expected(src);
         expected.stretch(1);
-        std::vector<double> mapped = logarithms(expected.luminance());
-        for (double& v : mapped) v = std::exp(v * std::pow(scale, 1 / 0.4185));
-        expected.replace(expected.luminance(), mapped, 1);
-        expected.stretch(1);
-        const Picture actual(dst);
-        for (size_t i = 0; i < actual.values.size(); i++)
-            ASSERT_NEAR(actual.values[i], expected.values[i], scale == 1 ? 2e-4 : 0.03) << i;
+        const std::vector<double> gray = expected.luminance();
+        std::vector<double> mapped = logarithms(gray);
+        for (double& v : mapped) v *= std::pow(0.7, 1 / 0.4185);
+        expected.replace(gray, luminances(mapped, gray), 0.8);
+        expected.stretch(1.5);
+        expectNear(expected, dst);
     }
     Mat dst;
     EXPECT_ERROR(-215, "fabs(dprod) > 0", createTonemapMantiuk()->process(Mat(8, 8, KX_32FC3, Scalar::all(1)), dst));
-    EXPECT_ERROR(-215, "src.cols > 1 && src.rows > 1", createTonemapMantiuk()->process(src.row(0), dst));
     EXPECT_TRUE(dst.empty());
+}
+
+TEST(Tonemap, BlackStaysBlackAndDarkPlacesDark) {
+    constexpr int height = 20;
+    Mat src = Mat::zeros(8 * height, 9, KX_32FC3);
+    for (int i = 1; i < 8; i++) src.rowRange(i * height, (i + 1) * height).setTo(Scalar::all(std::pow(10, i - 7)));
+    const Ptr<Tonemap> both[] = {createTonemapDurand(2.2f), createTonemapMantiuk(2.2f)};
+    for (const Ptr<Tonemap>& tonemap : both) {
+        Mat dst;
+        tonemap->process(src, dst);
+        const auto level = [&](int i) { return dst.at<Vec3f>(i * height + height / 2, 4)[1]; };
+        EXPECT_EQ(level(0), 0);
+        for (int i = 1; i < 8; i++) EXPECT_GT(level(i), level(i - 1)) << i;
+    }
 }
 
 TEST(Tonemap, FlatImagesAndWrongOnes) {

@@ -1,4 +1,4 @@
-// From radiance to pictures: a linear one, and three that first make the range of the luminance smaller.
+// From radiance to pictures: a linear one, and four that first make the range of the luminance smaller.
 //
 // All begin with values from 0 to 1 and their luminance. Whatever follows is done on runs of pixels, step by step.
 #include <cfloat>
@@ -17,6 +17,16 @@
 namespace kx {
 
 namespace {
+
+// Multiplies the luminance by e^(power * logs). Black stays black, whatever the logarithm takes it for.
+void compress(const float* src, float* dst, const float* luminance, const float* logs, float power, int n,
+              float saturation) {
+    float mapped[maxPixels];
+    for (int i = 0; i < n; i++) mapped[i] = logs[i] * power;
+    hal::exp(mapped, mapped, n);
+    for (int i = 0; i < n; i++) mapped[i] *= std::max(luminance[i], 0.f);  // below 0 only in plain pictures
+    replaceLuminance(src, dst, luminance, mapped, n, saturation);
+}
 
 class TonemapImpl final : public WithSettings<Tonemap> {
 public:
@@ -111,15 +121,11 @@ public:
         minMaxLoc(base, &min, &max);
         const float range = static_cast<float>(max - min), scale = range > 0 ? std::min(contrast_ / range, 1.f) : 1;
         const double power = 1.f / gamma_;
-        const auto map = [=, this](const float* pixel, const float* gray, const float* log, const float* smooth,
-                                   float* out, int n) {
-            float mapped[maxPixels];
-            for (int i = 0; i < n; i++) mapped[i] = smooth[i] * (scale - 1) + log[i];
-            hal::exp(mapped, mapped, n);
-            replaceLuminance(pixel, out, gray, mapped, n, saturation_);
+        const auto map = [=, this](const float* pixel, const float* gray, const float* smooth, float* out, int n) {
+            compress(pixel, out, gray, smooth, scale - 1, n, saturation_);
             raise(out, 3 * n, power);
         };
-        forPixels(map, scene.image, scene.luminance, logs, base, createOutput(dst, scene.image, KX_32FC3, {}));
+        forPixels(map, scene.image, scene.luminance, base, createOutput(dst, scene.image, KX_32FC3, {}));
     }
 
     float getGamma() const override { return gamma_; }
@@ -206,6 +212,41 @@ private:
     float gamma_, intensity_, lightAdaptation_, colorAdaptation_;
 };
 
+class TonemapMantiukImpl final : public WithSettings<TonemapMantiuk> {
+public:
+    TonemapMantiukImpl(float gamma, float scale, float saturation)
+        : WithSettings("TonemapMantiuk", {{"gamma", &gamma_}, {"scale", &scale_}, {"saturation", &saturation_}}),
+          gamma_(gamma),
+          scale_(scale),
+          saturation_(saturation) {}
+
+    void process(InputArray src, OutputArray dst) override {
+        const Scene scene(src);
+        double min, max;
+        minMaxLoc(scene.luminance, &min, &max);
+        KX_Check(max > min, "fabs(dprod) > 0");
+        // The eye answers to a contrast by about its power 0.4185, and it is this answer that `scale_` multiplies.
+        const float factor = std::copysign(math::pow(std::abs(scale_), 2.3894863f), scale_);
+        const auto map = [=, this](float* pixel, const float* gray, int n) {
+            float logs[maxPixels];
+            logarithm(gray, logs, n);
+            compress(pixel, pixel, gray, logs, factor - 1, n, saturation_);
+        };
+        forPixels(map, scene.image, scene.luminance);
+        stretch(scene.image, createOutput(dst, scene.image, KX_32FC3, {}), gamma_);
+    }
+
+    float getGamma() const override { return gamma_; }
+    void setGamma(float value) override { gamma_ = value; }
+    float getScale() const override { return scale_; }
+    void setScale(float value) override { scale_ = value; }
+    float getSaturation() const override { return saturation_; }
+    void setSaturation(float value) override { saturation_ = value; }
+
+private:
+    float gamma_, scale_, saturation_;
+};
+
 }  // namespace
 
 Ptr<Tonemap> createTonemap(float gamma) { return std::make_shared<TonemapImpl>(gamma); }
@@ -218,6 +259,9 @@ Ptr<TonemapDurand> createTonemapDurand(float gamma, float contrast, float satura
 }
 Ptr<TonemapReinhard> createTonemapReinhard(float gamma, float intensity, float light_adapt, float color_adapt) {
     return std::make_shared<TonemapReinhardImpl>(gamma, intensity, light_adapt, color_adapt);
+}
+Ptr<TonemapMantiuk> createTonemapMantiuk(float gamma, float scale, float saturation) {
+    return std::make_shared<TonemapMantiukImpl>(gamma, scale, saturation);
 }
 
 }  // namespace kx
