@@ -105,8 +105,10 @@ public:
 KX_API Ptr<MergeRobertson> createMergeRobertson();
 
 // A picture at once, as 32F: of each place the exposures that show it best. The weights are powers of how much contrast
-// and color there is and how far from black and white; 0 leaves one out. Values may leave 0 to 1 a little. Times and
-// response have no effect.
+// and color there is and how far from black and white; 0 leaves one out. Black-and-white photographs with 3 channels
+// need a saturation weight of 0, or all exposures count alike. Lightness is mixed nearly alike everywhere, so that
+// large windows and skies keep more of their detail. Values may leave 0 to 1 a little. Times and response have no
+// effect.
 class KX_API MergeMertens : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;

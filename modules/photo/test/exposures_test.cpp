@@ -192,26 +192,23 @@ TEST(Exposures, Fusion) {
             total += weight;
         }
         std::vector<Mat> result(top + 1), details, shares;
-        Scalar brightness;
         for (size_t i = 0; i < images.size(); i++) {
             Mat v;
             images[i].convertTo(v, KX_32F, 1 / 255.);
             buildPyramid(v, details, top);
             buildPyramid(weights[i] / total, shares, top);
-            const Scalar average = mean(v);
-            brightness += average * mean(shares[0])[0];
             for (int l = 0; l <= top; l++) {
                 if (l < top) {
                     pyrUp(details[l + 1], up, details[l].size());
                     details[l] = details[l] - up;
-                } else {
-                    details[l] = details[l] - average;
                 }
                 merge(std::vector<Mat>(cn, shares[l]), up);
                 result[l] = i ? Mat(result[l] + details[l].mul(up)) : Mat(details[l].mul(up));
             }
+            Mat light;
+            transform(details[top], light, Mat(cn, cn, KX_64F, Scalar(0.9 / cn)));
+            result[top] += light.mul(Scalar::all(mean(shares[0])[0]) - up);
         }
-        result[top] += brightness;
         for (int l = top; l > 0; l--) {
             pyrUp(result[l], up, result[l - 1].size());
             result[l - 1] += up;
@@ -221,8 +218,8 @@ TEST(Exposures, Fusion) {
     const struct {
         int rows, cols, cn, top;
         float contrast, saturation, exposure;
-    } cases[] = {{67, 130, 3, 3, 1, 1, 0},   {67, 130, 3, 3, 1, 1, 1}, {40, 33, 3, 2, 0.5f, 0, 2},
-                 {33, 70, 1, 2, 1, 1, 1.5f}, {1, 40, 3, 0, 0, 1, 1},   {2, 3, 3, 0, 0, 0, 0}};
+    } cases[] = {{67, 130, 3, 2, 1, 1, 0},   {64, 130, 3, 2, 1, 1, 1}, {40, 33, 3, 1, 0.5f, 0, 2},
+                 {63, 70, 1, 1, 1, 1, 1.5f}, {1, 40, 3, 0, 0, 1, 1},   {2, 3, 3, 0, 0, 0, 0}};
     for (const auto& c : cases) {
         std::vector<Mat> images;
         for (int i = 0; i < 3; i++) images.push_back(inner(noise({c.rows + 2, c.cols + 2}, KX_8UC(c.cn), i)));
@@ -246,8 +243,23 @@ TEST(Exposures, Fusion) {
         }
         Mat dst;
         createMergeMertens()->process(images, dst);
-        EXPECT_LT(norm(dst, fuse(images, 1, 1, 1, 3), NORM_INF), 2e-5) << tint;
+        EXPECT_LT(norm(dst, fuse(images, 1, 1, 1, 2), NORM_INF), 2e-5) << tint;
     }
+
+    // A large window in a dark room keeps its clouds.
+    const Rect window(40, 30, 80, 60);
+    Mat scene(120, 160, KX_32FC3), dst, clouds;
+    for (int y = 0; y < 120; y++)
+        for (int x = 0; x < 160; x++)
+            for (int c = 0; c < 3; c++)
+                scene.ptr<float>(y)[3 * x + c] =
+                    (window.contains(Point(x, y)) ? 30 : 1) * (1 + 0.1f * std::sin(0.3f * (x + y) + c));
+    const std::vector<Mat> images = photograph(scene, times, [](float light) { return 80 * std::sqrt(light); });
+    createMergeMertens()->process(images, dst);
+    dst(window).convertTo(clouds, KX_8U, 255);
+    Scalar average, deviation;
+    meanStdDev(clouds, average, deviation);
+    EXPECT_GT(deviation[0], 6);  // 8 in the darkest exposure
 }
 
 TEST(Exposures, Alignment) {

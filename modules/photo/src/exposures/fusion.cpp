@@ -2,15 +2,18 @@
 // details over short and coarse ones over long distances, so that no change of exposure can be seen.
 //
 // What a level adds to the coarser ones is made row by row: no enlarged image is ever stored.
+#include <algorithm>
+#include <bit>
 #include <cmath>
 #include <functional>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/luma.hpp"
+#include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/channels.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
+#include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/geometry.hpp"
 #include "kestrix2/photo/exposures.hpp"
@@ -186,26 +189,15 @@ void addDetails(const T* image, float scale, const float* smaller, const float* 
     for (int x = 0; x < n; x++) sum[x] += weight[x] * (image[x] * scale - smaller[x]);
 }
 
-// Of a whole exposure.
-struct Means {
-    Means(const Planes& planes, const Mat& weights) : weight(mean(weights)[0]) {
-        for (size_t c = 0; c < planes.size(); c++)
-            image[c] = mean(planes[c])[0] * (planes[c].depth() == KX_8U ? toUnit : 1);
-    }
-
-    double image[3], weight;
-};
-
-// Blends images by their weights with so many levels above this one, and the means above those: still smaller images
-// would lean to their first corner. Calls write(y, channels) for each row.
+// Blends images by their weights with so many levels above this one. Of the smallest images, nearly all lightness is
+// mixed by the mean weights, alike everywhere: those of each place would turn bright areas beside dark ones white.
+// Calls write(y, channels) for each row.
 using WriteRow = std::function<void(int, const float* const*)>;
-void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, const std::vector<Means>& means,
+void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, const std::vector<double>& means,
            int levels, const WriteRow& write) {
     const int rows = weights[0].rows, width = weights[0].cols, channels = static_cast<int>(images[0].size());
     std::vector<Planes> smaller(images.size(), Planes(channels));
     Planes result(channels);
-    const Size half((width + 1) / 2, (rows + 1) / 2);
-    for (Mat& plane : result) plane.create(half, KX_32F);
     if (levels > 0) {
         std::vector<Mat> smallerWeights(weights.size());
         Mat values;
@@ -217,28 +209,33 @@ void blend(const std::vector<Planes>& images, const std::vector<Mat>& weights, c
                 pyrDown(plane.depth() == KX_8U ? values : plane, smaller[i][c]);
             }
         }
+        for (Mat& plane : result) plane.create(smallerWeights[0].size(), KX_32F);
         blend(smaller, smallerWeights, means, levels - 1, [&](int y, const float* const* sums) {
-            for (int c = 0; c < channels; c++) std::copy_n(sums[c], half.width, result[c].ptr<float>(y));
+            for (int c = 0; c < channels; c++) std::copy_n(sums[c], result[c].cols, result[c].ptr<float>(y));
         });
     } else {
-        for (int c = 0; c < channels; c++) {
-            double sum = 0;
-            for (size_t i = 0; i < images.size(); i++) {
-                smaller[i][c] = Mat(half, KX_32F, Scalar(means[i].image[c]));
-                sum += means[i].weight * means[i].image[c];
-            }
-            result[c] = Scalar(sum);
+        Mat total = Mat::zeros(rows, width, KX_32F);
+        for (size_t i = 0; i < images.size(); i++) {
+            Mat light = Mat::zeros(rows, width, KX_32F);
+            for (const Mat& plane : images[i]) add(light, plane, light, noArray(), KX_32F);
+            light *= 0.9 / channels * (images[i][0].depth() == KX_8U ? toUnit : 1);
+            scaleAdd(light, means[i], total, total);
+            smaller[i] = Planes(channels, light);
         }
+        result = Planes(channels, total);
     }
 
     Enlarger enlarger(width);
+    const auto enlarged = [&](const Mat& image, int y) {
+        return levels > 0 ? enlarger.row(image, y) : image.ptr<float>(y);
+    };
     std::vector<float> room(3 * (width + 16));
     float* const sums[] = {room.data(), room.data() + width + 16, room.data() + 2 * (width + 16)};
     for (int y = 0; y < rows; y++) {
         for (int c = 0; c < channels; c++) {
-            std::copy_n(enlarger.row(result[c], y), width, sums[c]);
+            std::copy_n(enlarged(result[c], y), width, sums[c]);
             for (size_t i = 0; i < images.size(); i++) {
-                const float* const base = enlarger.row(smaller[i][c], y);
+                const float* const base = enlarged(smaller[i][c], y);
                 const float* const weight = weights[i].ptr<float>(y);
                 const Mat& plane = images[i][c];
                 if (plane.depth() == KX_8U)
@@ -271,10 +268,10 @@ public:
         for (const Mat& image : images) planes.push_back(planesOf(image));
         const std::vector<Mat> weights = findWeights(planes, powers_);
         const Size size = images[0].size();
-        const auto shorter = static_cast<float>(std::min(size.width, size.height));
-        const int levels = std::max(static_cast<int>(math::log(shorter) / 0.6931472f) - 3, 0);
-        std::vector<Means> means;
-        for (size_t i = 0; i < images.size(); i++) means.emplace_back(planes[i], weights[i]);
+        const int bits = std::bit_width(static_cast<unsigned>(std::min(size.width, size.height)));
+        const int levels = std::max(bits - 5, 0);  // the smallest images are 16 to 32 pixels high or wide
+        std::vector<double> means;
+        for (const Mat& weight : weights) means.push_back(mean(weight)[0]);
 
         Mat dst = createOutput(_dst, images[0], KX_32FC(channels), {});  // the planes are copies
         blend(planes, weights, means, levels, [&](int y, const float* const* sums) {
