@@ -69,7 +69,7 @@ KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lamb
 // Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
 // that no exposure holds, or that no pixel changes to or from, follow from the others. For 3 channels.
 //
-// Brightest values that are cut unevenly, as in JPEG files, give colored speckles: set what is above 240 to 255 first.
+// Brightest values that are cut unevenly, as in JPEG files, bend the response: set what is above 240 to 255 first.
 class KX_API CalibrateRobertson : public CalibrateCRF {
 public:
     virtual int getMaxIter() const = 0;
@@ -85,10 +85,10 @@ public:
     virtual void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) = 0;
 };
 
-// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. Values of 0 and 255 count only
-// where no exposure tells more: what is white in all of them comes out as the brightest light that the shortest one can
-// show. Without a response the camera is taken to be linear, and the radiance comes out 128 times as large as that of
-// `MergeRobertson`.
+// The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. All channels of a pixel count the
+// same, so that it keeps its hue where the response isn't exact. Above 240, where cameras cut off, the response rises
+// no faster than below. Without one the camera is taken to be linear, and the radiance comes out 128 times as large as
+// that of `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -96,7 +96,7 @@ public:
 };
 KX_API Ptr<MergeDebevec> createMergeDebevec();
 
-// The same by least squares, for 3 channels.
+// The same by least squares, for 3 channels, each of which counts by itself.
 class KX_API MergeRobertson : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;

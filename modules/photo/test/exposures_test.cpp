@@ -56,21 +56,45 @@ TEST(Exposures, MergesFindTheLight) {
         response.row(255) = Scalar::all(400);  // as calibrations find it
         for (const Ptr<MergeExposures>& merging :
              {Ptr<MergeExposures>(createMergeDebevec()), Ptr<MergeExposures>(createMergeRobertson())}) {
-            if (cn != 3 && std::dynamic_pointer_cast<MergeRobertson>(merging)) continue;
+            const bool isRobertson = std::dynamic_pointer_cast<MergeRobertson>(merging) != nullptr;
+            if (cn != 3 && isRobertson) continue;
+            // The other counts a channel that is cut off as much as those beside it.
+            const double tolerance = cn == 1 || isRobertson ? 0.1 : 0.2;
             merging->process(images, dst, mixed, response);
             ASSERT_EQ(dst.type(), KX_32FC(cn));
             for (int y = 0; y < dst.rows; y++)
                 for (int i = 0; i < dst.cols * cn; i++) {
                     const float light = scene.ptr<float>(y + 1)[i + cn], found = dst.ptr<float>(y)[i];
                     if (light == 0)
-                        ASSERT_LT(found, 0.1);
+                        ASSERT_LT(found, 0.25);
                     else
-                        ASSERT_NEAR(found, std::min(light, 102.f), 0.1 * found) << y << ", " << i;
+                        ASSERT_NEAR(found, std::min(light, 102.f), tolerance * found) << y << ", " << i;
                 }
         }
     }
+    // A wall keeps its color where the response isn't exact, and the sun is white and the brightest place where it is
+    // uneven.
+    Mat scene(1, 60, KX_32FC3), response(256, 1, KX_32FC3), dst;
+    for (int x = 0; x < 60; x++) scene.at<Vec3f>(x) = Vec3f(1, 0.7f, 0.4f) * std::exp(0.15f * x - 3);
+    std::vector<Mat> images = photograph(scene, times, [](float light) { return 100 * std::pow(light, 0.45f); });
+    createMergeDebevec()->process(images, dst, times);
+    for (int x = 0; x < 30; x++) {
+        const Vec3f found = dst.at<Vec3f>(x);
+        EXPECT_NEAR(found[1] / found[0], std::pow(0.7, 0.45), 0.03) << x;
+        EXPECT_NEAR(found[2] / found[0], std::pow(0.4, 0.45), 0.03) << x;
+    }
+    for (int z = 0; z < 256; z++) response.row(z) = Scalar::all(std::pow((z + 1) / 129., 2.2));
+    response.at<Vec3f>(254) *= 0.8f;
+    response.at<Vec3f>(255) = Vec3f(400, 9, 20);
+    for (const Ptr<MergeExposures>& merging :
+         {Ptr<MergeExposures>(createMergeDebevec()), Ptr<MergeExposures>(createMergeRobertson())}) {
+        merging->process(images, dst, times, response);
+        const Vec3f sun = dst.at<Vec3f>(59);
+        EXPECT_LT(norm(sun - Vec3f::all(sun[0])), 1e-4 * sun[0]);
+        for (int x = 0; x < 59; x++)
+            for (int c = 0; c < 3; c++) EXPECT_LE(dst.at<Vec3f>(x)[c], sun[c]) << x;
+    }
     // Without a response values are light, and black is as good as 1. Times may be of any type.
-    Mat dst;
     createMergeDebevec()->process(std::vector<Mat>{Mat(1, 2, KX_8U, Scalar(0))}, dst, std::vector<int>{2});
     EXPECT_NEAR(dst.at<float>(0), 0.5, 1e-6);
 }

@@ -2,9 +2,11 @@
 //
 // A byte can only be one of 256: whatever the formulas make of its value is in a table for each exposure.
 #include <algorithm>
+#include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/hal/mathfuncs.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
@@ -17,49 +19,36 @@ namespace kx {
 
 namespace {
 
-// What a value adds to the sums of its channel.
-struct Terms {
-    float radiance, weight;
+// What a value tells about the light, and how much that counts.
+struct Term {
+    float light, weight;
 };
 
-// Calls finish(quotients, n) for runs of the result, which hold the sum of `radiance` over that of `weight`. There are
-// terms for each exposure, channel and value.
+// Calls f(pointers, out, n) for runs of pixels: those of the exposures, and the result.
 template <class F>
-void addUp(const std::vector<Mat>& images, const std::vector<Terms>& terms, const Mat& dst, F finish) {
+void forExposures(const std::vector<Mat>& images, const Mat& dst, F f) {
     std::vector<const Mat*> arrays;
     for (const Mat& image : images) arrays.push_back(&image);
     arrays.push_back(&dst);
     std::vector<uchar*> data(arrays.size());
-    const int cn = dst.channels();
-    const size_t count = images.size();
-    forRunsOf(arrays.data(), static_cast<int>(arrays.size()), data.data(), maxPixels, [&](int n) {
-        float* const out = reinterpret_cast<float*>(data.back());
-        for (int x = 0; x < n * cn; x += cn)
-            for (int c = 0; c < cn; c++) {
-                float radiance = 0, weight = 0;
-                const Terms* table = &terms[c * levels];
-                for (size_t i = 0; i < count; i++, table += cn * levels) {
-                    const Terms& term = table[data[i][x + c]];
-                    radiance += term.radiance;
-                    weight += term.weight;
-                }
-                out[x + c] = radiance / weight;
-            }
-        finish(out, n * cn);
-    });
+    forRunsOf(arrays.data(), static_cast<int>(arrays.size()), data.data(), maxPixels,
+              [&](int n) { f(data.data(), reinterpret_cast<float*>(data.back()), n); });
 }
 
-// How much the values of an exposure count: as in the table, but for black and white. These only tell that there is
-// less light or more, so they count where no exposure tells more. Two tell as much as another value does: white in the
-// shortest exposure, for nothing is brighter, and black in the longest, or noise in the others passes for light.
-Mat weigh(const std::vector<float>& times, size_t exposure, const Mat& table, int another) {
-    const Scalar known = Scalar::all(*table.ptr<float>(another));
-    const Scalar unknown = Scalar::all(1e-16);  // next to nothing also when multiplied by the square of a long time
-    const auto [shortest, longest] = std::minmax_element(times.begin(), times.end());
-    Mat weights = table.clone();
-    weights.row(0) = times[exposure] == *longest ? known : unknown;
-    weights.row(levels - 1) = times[exposure] == *shortest ? known : unknown;
-    return weights;
+// The most that a response can be, in logarithms like the given ones. What is cut off has no color of its own: above
+// 240, where JPEG files blur white, light goes on by one slope for all channels.
+Mat limitsOf(const Mat& logs) {
+    constexpr int last = 240, before = 225;
+    const int cn = logs.channels();
+    const float* const end = logs.ptr<float>(last);
+    float rise = 0;
+    for (int c = 0; c < cn; c++) rise += end[c] - logs.ptr<float>(before)[c];
+    const float slope = std::max(rise, 0.f) / static_cast<float>((last - before) * cn);
+    Mat limits(levels, 1, logs.type());
+    for (int z = 0; z < levels; z++)
+        for (int c = 0; c < cn; c++)
+            limits.ptr<float>(z)[c] = z > last ? end[c] + slope * static_cast<float>(z - last) : INFINITY;
+    return limits;
 }
 
 Mat createRadiance(OutputArray dst, std::vector<Mat>& images) {
@@ -83,31 +72,50 @@ public:
         KX_Check(logResponse.rows == levels && logResponse.cols == 1 && logResponse.channels() == cn,
                  "log_response.rows == LDR_SIZE && log_response.cols == 1 && log_response.channels() == channels");
         logResponse.convertTo(logResponse, KX_32F);
-        // Calibrations take white for the mean of all that is cut off, however bright. What counts is where that
-        // begins, and there the curve below it leads.
-        Mat white = logResponse.row(levels - 1);
-        min(white, 2 * logResponse.row(levels - 2) - logResponse.row(levels - 3), white);
+        min(logResponse, limitsOf(logResponse), logResponse);
         Mat logTimes(exposures.times, true);
         log(logTimes, logTimes);
         const Mat dst = createRadiance(_dst, exposures.images);
 
-        std::vector<Terms> terms;
+        const float shortest = *std::min_element(exposures.times.begin(), exposures.times.end());
+        std::vector<Term> terms;
         for (size_t i = 0; i < exposures.images.size(); i++) {
-            const Mat weights = weigh(exposures.times, i, weights_, 15);
+            const int top = exposures.times[i] == shortest ? 128 : 255;  // nothing tells more about the sun
             for (int c = 0; c < cn; c++)
-                for (int z = 0; z < levels; z++) {
-                    const float value = logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i));
-                    const float w = weights.at<float>(z);
-                    terms.push_back({w * value, w});
-                }
+                for (int z = 0; z < levels; z++)
+                    terms.push_back({logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i)),
+                                     weights_.at<float>(std::min(z, top))});
         }
-        addUp(exposures.images, terms, dst, [](float* values, int n) { hal::exp(values, values, n); });
+        forExposures(exposures.images, dst, [&](const uchar* const* images, float* out, int n) {
+            withChannels<1, 2, 3, 4, 0>(cn, [&]<int channels>() { average<channels>(images, terms, cn, out, n); });
+            hal::exp(out, out, n * cn);
+        });
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times) override {
         process(src, dst, times, Mat());
     }
 
 private:
+    // All channels of a pixel count the same, or its hue would change.
+    template <int channels>
+    static void average(const uchar* const* images, const std::vector<Term>& terms, int _cn, float* out, int n) {
+        const int cn = channels ? channels : _cn;
+        const Term* const end = terms.data() + terms.size();
+        for (int x = 0; x < n * cn; x += cn) {
+            float sums[channels ? channels : KX_CN_MAX], total = 0;
+            std::fill_n(sums, cn, 0.f);
+            const uchar* const* image = images;
+            for (const Term* table = terms.data(); table != end; table += cn * levels, image++) {
+                const uchar* const pixel = *image + x;
+                float weight = 0;
+                for (int c = 0; c < cn; c++) weight += table[c * levels + pixel[c]].weight;
+                for (int c = 0; c < cn; c++) sums[c] += weight * table[c * levels + pixel[c]].light;
+                total += weight;
+            }
+            for (int c = 0; c < cn; c++) out[x + c] = sums[c] / total;
+        }
+    }
+
     const Mat weights_ = triangleWeights();
 };
 
@@ -128,32 +136,53 @@ public:
                    "(depth == KX_8U || depth == KX_8S)");
         Mat curve;
         response.convertTo(curve, KX_32F);
-        if (!calibrating_) {  // white as above
-            Mat white = curve.row(levels - 1);
-            const Mat below = curve.row(levels - 2);
-            min(white, below.mul(below / curve.row(levels - 3)), white);
+        if (!calibrating_) {
+            Mat limits;
+            log(curve, limits);
+            exp(limitsOf(limits), limits);
+            min(curve, limits, curve);
         }
 
         // The sums are of t * w * response and of t^2 * w.
-        std::vector<Terms> terms;
-        for (size_t i = 0; i < exposures.images.size(); i++) {
-            const Mat weights = calibrating_ ? weights_ : weigh(exposures.times, i, weights_, 1);
+        const auto [shortest, longest] = std::minmax_element(exposures.times.begin(), exposures.times.end());
+        std::vector<Term> terms;
+        for (const float t : exposures.times) {
+            int bottom = 0, top = levels - 1;
+            if (!calibrating_) {  // nothing tells more about black than the longest
+                if (t == *longest) bottom = 1;
+                if (t == *shortest) top = 128;
+            }
             for (int c = 0; c < cn; c++)
                 for (int z = 0; z < levels; z++) {
-                    const float w = *weights.ptr<float>(z), t = exposures.times[i];
+                    const float w = *weights_.ptr<float>(std::clamp(z, bottom, top));
                     const float product = w * curve.ptr<float>(z)[c];
                     terms.push_back({static_cast<float>(double(t) * product), static_cast<float>(double(t * t) * w)});
                 }
         }
-        addUp(exposures.images, terms, createRadiance(_dst, exposures.images), [](float*, int) {});
+        const Mat dst = createRadiance(_dst, exposures.images);
+        const size_t count = exposures.images.size();
+        forExposures(exposures.images, dst, [&](const uchar* const* images, float* out, int n) {
+            for (int x = 0; x < n * cn; x += cn)
+                for (int c = 0; c < cn; c++) {
+                    float radiance = 0, weight = 0;
+                    const Term* table = &terms[c * levels];
+                    for (size_t i = 0; i < count; i++, table += cn * levels) {
+                        const Term& term = table[images[i][x + c]];
+                        radiance += term.light;
+                        weight += term.weight;
+                    }
+                    out[x + c] = radiance / weight;
+                }
+        });
     }
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times) override {
         process(src, dst, times, Mat());
     }
 
 private:
-    const Mat weights_ = RobertsonWeights();
     const bool calibrating_;
+    // Merging, black and white count next to nothing, also when multiplied by the square of a long time.
+    const Mat weights_ = calibrating_ ? RobertsonWeights() : Mat(max(RobertsonWeights(), 1e-16));
 };
 
 }  // namespace
