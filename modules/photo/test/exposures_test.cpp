@@ -153,6 +153,16 @@ TEST(Exposures, CalibrationFindsTheResponse) {
             }
         }
     }
+    // Two exposures of a dim room with a bright window leave a gap.
+    Mat room = softScene(60, 200, 1) / 100;
+    room.colRange(150, 200) *= 100;
+    const std::vector<float> two = {1, 4};
+    Mat curve;
+    createCalibrateDebevec()->process(photograph(room, two, response), curve, two);
+    for (int z = 20; z < 256; z += 5) {
+        const double light = std::pow(z / 30., 1 / 0.6) * scale;
+        EXPECT_NEAR(curve.at<float>(z), light, 0.2 * light) << z;
+    }
     // So does what no exposure tells about: all even values, those from 216 on, and what is black or white in all.
     const std::vector<float> shorter = {0.25f, 0.5f, 1};
     std::vector<Mat> odd = photograph(softScene(60, 200, 3) * 0.3, shorter, response);
@@ -176,8 +186,10 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     EXPECT_TRUE(checkRange(whole, true, nullptr, 1e-7, 100));
 
     const std::vector<Mat> white(2, Mat(9, 9, KX_8U, Scalar(255)));
-    createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
-    EXPECT_TRUE(same(whole, Mat(256, 1, KX_32F, Scalar(1))));
+    createCalibrateDebevec(20)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
+    EXPECT_LT(norm(whole, (linearResponse(1) + 1) / 129, NORM_INF), 1e-3);
+    createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // nor do neighbors
+    EXPECT_NEAR(whole.at<float>(200), 1, 1e-6);
 
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
     const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);

@@ -19,7 +19,7 @@ namespace {
 
 // Finds the logarithms g of the response and those of the radiance e at the sample places, by least squares:
 // - g(value) - e(place) is the logarithm of the time, for every place and exposure;
-// - neighbouring differences of g are alike;
+// - light goes on as a power of the value, which also leads over gaps;
 // - g(128) is 0.
 class CalibrateDebevecImpl final : public WithSettings<CalibrateDebevec> {
 public:
@@ -66,7 +66,8 @@ private:
             double squares = 0;
             for (int j = 0; j < n; j++) {
                 values[j] = images[j].ptr(place.y)[place.x * images[j].channels() + c];
-                const bool isCutOff = values[j] == 0 || values[j] == levels - 1;  // which may stand for any light
+                // These may stand for any light: JPEG files blur where white begins.
+                const bool isCutOff = values[j] == 0 || values[j] >= 240;
                 weights[j] = isCutOff ? 0 : weights_.at<float>(values[j]);
                 squares += weights[j] * weights[j];
             }
@@ -81,6 +82,11 @@ private:
                     right.at<double>(row) += share * math::log(exposures.times[j]);
                 }
         }
+        // A hint for exposures in which all is cut off: the camera is linear.
+        const double hint = 0.1;
+        system.at<double>(row, 64) = hint;
+        system.at<double>(row, 128) = -hint;
+        right.at<double>(row++) = hint * math::log(65 / 129.);
         addCurve(system, row);
         // The squared system costs half of the digits, which come back as it is solved again for what is left.
         Mat square, change, solution = Mat::zeros(levels, 1, KX_64F);
@@ -92,18 +98,19 @@ private:
             solution += change;
         }
         // Exposures that don't determine the curve leave it as flat as can be.
-        if (!solved || !(norm(change, NORM_INF) < 1e-10)) solve(system, right, solution, DECOMP_SVD);
+        if (!solved || !(norm(change, NORM_INF) < 1e-8)) solve(system, right, solution, DECOMP_SVD);
         return solution;
     }
 
     // The equations without a place, from `row` on.
     void addCurve(Mat& system, int row) const {
         system.at<double>(row++, levels / 2) = 1;
+        const double weight = lambda_ * 128;
         for (int z = 1; z < levels - 1; z++, row++) {
-            const float weight = lambda_ * weights_.at<float>(z);
-            system.at<double>(row, z - 1) = weight;
+            const double h = 0.5 / (z + 1);  // the logarithm of a power has no second difference but for its slope
+            system.at<double>(row, z - 1) = weight * (1 - h);
             system.at<double>(row, z) = -2 * weight;
-            system.at<double>(row, z + 1) = weight;
+            system.at<double>(row, z + 1) = weight * (1 + h);
         }
     }
 
