@@ -188,7 +188,7 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     const std::vector<Mat> white(2, Mat(9, 9, KX_8U, Scalar(255)));
     createCalibrateDebevec(20)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
     EXPECT_LT(norm(whole, (linearResponse(1) + 1) / 129, NORM_INF), 1e-3);
-    createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // nor do neighbors
+    createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // nor do neighbours
     EXPECT_NEAR(whole.at<float>(200), 1, 1e-6);
 
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);

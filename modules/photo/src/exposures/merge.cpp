@@ -43,7 +43,7 @@ Mat limitsOf(const Mat& logs) {
     const float* const end = logs.ptr<float>(last);
     float rise = 0;
     for (int c = 0; c < cn; c++) rise += end[c] - logs.ptr<float>(before)[c];
-    const float slope = std::max(rise, 0.f) / static_cast<float>((last - before) * cn);
+    const float slope = std::max(0.f, rise) / static_cast<float>((last - before) * cn);
     Mat limits(levels, 1, logs.type());
     for (int z = 0; z < levels; z++)
         for (int c = 0; c < cn; c++)
