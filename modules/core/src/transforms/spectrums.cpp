@@ -3,6 +3,7 @@
 #include <vector>
 
 #include "core/src/arrays/outputs.hpp"
+#include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/transforms.hpp"
 
@@ -70,9 +71,16 @@ private:
 template <class T>
 void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
     const Product<T> product(conjB);
+    if (d.channels() == 2)
+        return forRows(
+            [&](const Rows<3>& p) {
+                const auto row = [&](int i, int y) { return reinterpret_cast<T*>(p.data[i] + y * p.step[i]); };
+                for (int y = 0; y < p.height; y++) product.complexNumbers(row(0, y), row(1, y), row(2, y), p.width);
+            },
+            a, b, d);
     const ptrdiff_t aStep = a.step[0] / sizeof(T), bStep = b.step[0] / sizeof(T), dStep = d.step[0] / sizeof(T);
     const int cols = d.cols;
-    if (d.channels() == 1 && !byRows) {
+    if (!byRows) {
         // The real columns are packed themselves. Their steps may differ: they are gathered.
         std::vector<T> column[3];
         for (auto& c : column) c.resize(d.rows);
@@ -90,9 +98,7 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
     for (int y = 0; y < d.rows; y++) {
         const T *const p = a.ptr<T>() + y * aStep, *const q = b.ptr<T>() + y * bStep;
         T* const r = d.ptr<T>() + y * dStep;
-        if (d.channels() == 2)
-            product.complexNumbers(p, q, r, cols);
-        else if (byRows)
+        if (byRows)
             product.packed(p, q, r, cols);
         else
             product.complexNumbers(p + 1, q + 1, r + 1, (cols - 1) / 2);
