@@ -15,4 +15,8 @@ BENCH(expressions) {
         measure(sized("a + b"), bytes(a, b, d), [&] { d = a + b; });
         measure(sized("d += a"), bytes(a, b, d), [&] { d += a; });
     }
+    const Mat image(512, 512, KX_8UC3, Scalar(1, 2, 3));
+    Mat d;
+    measure("image * 1.5 + Scalar::all(10) 8UC3", copyOf(image), [&] { d = image * 1.5 + Scalar::all(10); });
+    measure("image * 1.5 + color 8UC3", copyOf(image), [&] { d = image * 1.5 + Scalar(10, 20, 30); });
 }

@@ -131,7 +131,7 @@ TEST(Expressions, HoldThePlainValueCutOnce) {
 #undef VALUE
     };
     for (const int n : {2, 70})  // less than a vector; vectors and a rest
-        for (const int cn : {1, 3})
+        for (const int cn : {1, 3, 4})
             for (int depth = KX_8U; depth <= KX_64F; depth++) {
                 const auto row = [=](std::initializer_list<double> numbers) {
                     Mat m(1, n, KX_64FC(cn)), typed;
@@ -181,6 +181,7 @@ TEST(Expressions, HaveAnyNumberOfChannelsAndShape) {
     EXPECT_TRUE(same(Mat(-a).reshape(1), Mat_<float>{{1, -2, 3, -4, 5}}));
     EXPECT_TRUE(same(Mat(abs(a)).reshape(1), Mat_<float>{{1, 2, 3, 4, 5}}));
     EXPECT_TRUE(same(Mat(a * 1).reshape(1), flat));
+    EXPECT_THROW(Mat(Mat(1, 1, KX_8UC(5), 1.) * 2 + Scalar::all(3)), Exception) << "a color has four values";
     EXPECT_LT(norm(wide.inv(DECOMP_SVD) * Mat_<float>{{3}, {8}}, Mat_<float>{{3}, {4}, {0}}), 1e-5);
     // Larger than a block of what is computed at once.
     const Mat b = noise({3, 9001}, KX_8UC3, 1), c = noise({3, 9001}, KX_8UC3, 2);

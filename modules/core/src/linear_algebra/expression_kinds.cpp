@@ -127,16 +127,23 @@ void computeWide(const MatExpr& e, Mat& m, int type) {
         a, b, dst);
 }
 
+// Is a color one number for all channels?
+bool isGray(const Scalar& s, int cn) {
+    return cn <= 4 && std::all_of(s.val, s.val + cn, [&](double v) { return v == s[0]; });
+}
+
 }  // namespace
 
 void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
     const double alpha = e.alpha, beta = e.beta;
     if (a.empty() && !b.data) return void(createOutput(m, a, _type == -1 ? a.type() : _type, {}));
-    const bool isReal = e.s.isReal(), isWide = !isReal && a.depth() <= KX_32S;
-    const bool meetsAll = e.flags == HasFactor && isReal && e.s[0] != 0;
+    // A gray is a number as well, and one step is faster. Floats take two, whose last bits differ.
+    const bool isInteger = a.depth() <= KX_32S;
+    const bool isNumber = e.s.isReal() || (isInteger && isGray(e.s, a.channels())), isWide = !isNumber && isInteger;
+    const bool meetsAll = e.flags == HasFactor && e.s.isReal() && e.s[0] != 0;
     if (!b.data && (std::abs(alpha) != 1 || meetsAll || (m.data && !isOwnType(e, _type)))) {
-        if (isReal) return a.convertTo(m, _type, alpha, e.s[0]);
+        if (isNumber) return a.convertTo(m, _type, alpha, e.s[0]);
         if (isWide) return computeWide(e, m, _type == -1 ? a.type() : _type);
     }
 
@@ -148,7 +155,7 @@ void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
             return kx::add(dst, e.s, dst);
         }
         if (isWide && a.type() == b.type() && a.size == b.size) return computeWide(e, dst, a.type());
-        if (isReal && e.s[0] != 0) return addWeighted(a, alpha, b, beta, e.s[0], dst);
+        if (isNumber && e.s[0] != 0) return addWeighted(a, alpha, b, beta, e.s[0], dst);
         if (alpha == 1 && beta == 1)
             kx::add(a, b, dst);
         else if (alpha == 1 && beta == -1)
@@ -161,7 +168,7 @@ void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
             scaleAdd(a, alpha, b, dst);
         else
             addWeighted(a, alpha, b, beta, 0, dst);
-        if (!isReal) kx::add(dst, e.s, dst);
+        if (!isNumber) kx::add(dst, e.s, dst);
     });
 }
 
