@@ -94,6 +94,7 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
             for (int y = 0; y < d.rows; y++) d.at<T>(y, x) = column[2][y];
             if (cols == 1) break;
         }
+        if (cols < 3) return;
     }
     for (int y = 0; y < d.rows; y++) {
         const T *const p = a.ptr<T>() + y * aStep, *const q = b.ptr<T>() + y * bStep;
