@@ -336,7 +336,14 @@ T unitOf(const Mat_<T>& weights) {
 // One channel of a template.
 template <class T>
 struct Weights {
-    Mat_<T> values;
+    Mat_<T> values() const {  // read anew, for few tiles need them
+        Mat result;
+        extractChannel(templ, result, channel);
+        return result;
+    }
+
+    const Mat& templ;
+    int channel;
     typename Correlator<T>::Spectrum spectrum;
     double magnitude;  // the sum of their magnitudes
     T unit;
@@ -352,7 +359,7 @@ void correlateTile(Correlator<T>& correlator, Mat_<T> plane, int rows, Size tile
             Outliers outliers(pixels);
             correlateTile(correlator, plane, rows, tile, weights, false);
             if (outliers.empty()) return;
-            return outliers.addTo(plane(Rect(Point(), tile)), weights.values, [&](const Mat_<double>& large) {
+            return outliers.addTo(plane(Rect(Point(), tile)), weights.values(), [&](const Mat_<double>& large) {
                 correlateTile(correlator, large, rows, tile, weights, true);
             });
         }
@@ -378,11 +385,12 @@ void correlate(const Mat& image, Point origin, const Mat& templ, Mat& corr, doub
     Mat_<T> plane(size);
 
     std::vector<Weights<T>> weights;
+    weights.reserve(templ.channels());
     Surroundings<T> templPixels(templ, BORDER_CONSTANT);
     for (int k = 0; k < templ.channels(); k++) {
         templPixels.read(Rect(Point(), templ.size()), k, plane[0], size.width);
-        const Mat_<T> values = plane(Rect(Point(), templ.size())).clone();
-        weights.push_back({values, correlator.spectrum(plane[0], templ.rows), norm(values, NORM_L1), unitOf(values)});
+        const Mat_<T> values = plane(Rect(Point(), templ.size()));
+        weights.push_back({templ, k, correlator.spectrum(plane[0], templ.rows), norm(values, NORM_L1), unitOf(values)});
     }
 
     Mat part;

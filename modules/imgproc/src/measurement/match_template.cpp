@@ -152,14 +152,16 @@ class Gaps {
 public:
     // Puts 0 there.
     Gaps(Mat& image, Mat& templ) : ofTempl(fill(templ)), ofImage(fill(image)) {
-        if (ofTempl.empty() && ofImage.empty()) return;
+        if (empty()) return;
         most = norm(image, NORM_INF) + norm(templ, NORM_INF);
     }
+
+    bool empty() const { return ofTempl.empty() && ofImage.empty(); }
 
     // Where weighted pixels meet gaps, the template fits worse than anywhere else, yet not by so much that all others
     // look alike.
     void mark(const Mat& weights, int method, Mat& result) const {
-        if (ofTempl.empty() && ofImage.empty()) return;
+        if (empty()) return;
         const double worst =
             method % 2 == 1 ? 1 : std::clamp<double>(norm(weights, NORM_L2SQR) * most * most, FLT_MIN, FLT_MAX);
         Mat count(result.size(), KX_32F, Scalar(1));
@@ -269,6 +271,7 @@ void matchTemplate(InputArray _image, InputArray _templ, OutputArray _result, in
     Mat result = createResult(_result, image, templ, {&image, &templ});
     const Gaps gaps(image, templ);
     matchWhole(image, templ, method, result);
+    if (gaps.empty()) return;
     const Mat ones(templ.rows, templ.cols * templ.channels(), KX_32F, Scalar(1));
     gaps.mark(ones.reshape(templ.channels()), method, result);
 }
