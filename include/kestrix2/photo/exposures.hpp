@@ -25,8 +25,8 @@ public:
 };
 
 // Moves every image by whole pixels until it lies over the middle one. It compares which pixels are brighter than the
-// median, so the exposures may differ; times and response have no effect. Pictures stay where they are if more than
-// half of them has one shade, as of text.
+// median, or than another value if much is white or of one shade, so the exposures may differ; times and response have
+// no effect.
 class KX_API AlignMTB : public AlignExposures {
 public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;
@@ -38,7 +38,7 @@ public:
     virtual void shiftMat(InputArray src, OutputArray dst, const Point shift) = 0;
     virtual void computeBitmaps(InputArray img, OutputArray tb, OutputArray eb) = 0;
 
-    virtual int getMaxBits() const = 0;  // shifts are below 2 to this power
+    virtual int getMaxBits() const = 0;  // shifts are below 2 to this power, and below half the image
     virtual void setMaxBits(int max_bits) = 0;
     virtual int getExcludeRange() const = 0;  // values this close to the median don't count
     virtual void setExcludeRange(int exclude_range) = 0;

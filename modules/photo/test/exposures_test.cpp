@@ -357,6 +357,16 @@ TEST(Exposures, Alignment) {
     for (int y = 1; y < 9; y++)
         EXPECT_EQ(createAlignMTB()->calculateShift(boxes(Rect(9, 9, 400, 400)), boxes(Rect(11, 9 + y, 400, 400))),
                   Point(2, y));
+    EXPECT_EQ(createAlignMTB(2)->calculateShift(boxes(Rect(9, 9, 400, 400)), boxes(Rect(11, 17, 400, 400))),
+              Point(2, 3));
+
+    // Below a bright sky, which is white in the other picture.
+    Mat light;
+    extractChannel(scene, light, 0);
+    light.rowRange(0, 110) *= 4;
+    const Mat dim = light(Rect(20, 20, 160, 120)), bright = light(Rect(30, 22, 160, 120)) * 6;
+    EXPECT_EQ(shiftOf(dim, bright, 1), Point(10, 2));
+    EXPECT_EQ(shiftOf(bright, dim, 1), Point(-10, -2));
 
     // More levels than so few rows can have.
     Mat gray;

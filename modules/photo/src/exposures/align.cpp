@@ -6,9 +6,9 @@
 #include <bit>
 #include <climits>
 #include <cmath>
+#include <utility>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/elementary.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/measurement/byte_histogram.hpp"
 #include "kestrix2/core/lut.hpp"
@@ -23,9 +23,8 @@ namespace kx {
 namespace {
 
 // One more than the value of the middle pixel.
-int medianOf(const Mat& image) {
-    const ByteHistogram counts = countBytes(image);
-    const int64 half = static_cast<int64>(image.total() / 2);
+int medianOf(const ByteHistogram& counts, size_t total) {
+    const int64 half = static_cast<int64>(total / 2);
     if (half == 0) return 0;
     int median = 0;
     for (int64 sum = 0; sum < half; median++) sum += counts[median];
@@ -40,19 +39,55 @@ Mat halved(const Mat& image) {
     return small;
 }
 
-// 1 for pixels below the median, 2 for those above it and 0 for those too close to it. Two that belong together differ
-// if they make 3.
-Mat sidesOf(const Mat& image, int excluded) {
+// How many pixels are below and above a threshold, and not too close to it.
+struct Sides {
+    int64 below = 0, above = 0;
+    int64 smaller() const { return std::min(below, above); }
+};
+Sides countSides(const ByteHistogram& counts, int threshold, int excluded) {
+    Sides sides;
+    for (int z = 0; z < 256; z++)
+        if (std::abs(z - threshold) > excluded) (z > threshold ? sides.above : sides.below) += counts[z];
+    return sides;
+}
+
+// A threshold for each image. Medians that are white or leave little on a side give way to the values that part both
+// images best and most alike.
+std::pair<int, int> thresholdsOf(const Mat& a, const Mat& b, int excluded) {
+    constexpr int white = 232;  // or darker, by noise
+    const ByteHistogram counts[] = {countBytes(a), countBytes(b)};
+    std::pair<int, int> best(medianOf(counts[0], a.total()), medianOf(counts[1], b.total()));
+    const int64 smaller = std::min(countSides(counts[0], best.first, excluded).smaller(),
+                                   countSides(counts[1], best.second, excluded).smaller());
+    if (std::max(best.first, best.second) < white && smaller >= static_cast<int64>(a.total() / 8)) return best;
+
+    Sides sides[2][white];
+    for (int i = 0; i < 2; i++)
+        for (int z = 0; z < white; z++) sides[i][z] = countSides(counts[i], z, excluded);
+    int64 most = LLONG_MIN;
+    for (int p = 0; p < white; p++)
+        for (int q = 0; q < white; q++) {
+            const Sides &s = sides[0][p], &t = sides[1][q];
+            const int64 value = std::min(s.smaller(), t.smaller()) - 2 * std::abs(s.below - t.below);
+            if (value <= most) continue;
+            most = value;
+            best = {p, q};
+        }
+    return best;
+}
+
+// 1 for pixels below the threshold, 2 for those above it and 0 for those too close to it. Two that belong together
+// differ if they make 3.
+Mat sidesOf(const Mat& image, int threshold, int excluded) {
     Mat sides(image.size(), KX_8U);
-    const int median = medianOf(image);
     uchar table[256];
-    for (int z = 0; z < 256; z++) table[z] = std::abs(z - median) <= excluded ? 0 : z > median ? 2 : 1;
+    for (int z = 0; z < 256; z++) table[z] = std::abs(z - threshold) <= excluded ? 0 : z > threshold ? 2 : 1;
     LUT(image, Mat(1, 256, KX_8U, table), sides);
     return sides;
 }
 
-// How many pixels differ when b is moved.
-int64_t differences(const Mat& a, const Mat& b, Point shift) {
+// The share of the common pixels that differ when b is moved.
+double difference(const Mat& a, const Mat& b, Point shift) {
     using namespace simd;
     const int width = a.cols - std::abs(shift.x), height = a.rows - std::abs(shift.y);
     int64_t count = 0;
@@ -64,7 +99,7 @@ int64_t differences(const Mat& a, const Mat& b, Point shift) {
             count += std::popcount(bits((load<u8x32>(p + x) | load<u8x32>(q + x)) == splat<u8x32>(3)));
         for (; x < width; x++) count += (p[x] | q[x]) == 3;
     }
-    return count;
+    return static_cast<double>(count) / (static_cast<double>(width) * height);
 }
 
 class AlignMTBImpl final : public WithSettings<AlignMTB> {
@@ -98,7 +133,6 @@ public:
         if (cut_) {
             const Point lost = most - least;
             const Rect common(most, src[0].size() - Size(lost.x, lost.y));
-            KX_Assert(!common.empty());
             for (Mat& image : moved) image = image(common);
         }
         for (const Mat& held : dst) saveFromRelease(held, moved[pivot]);
@@ -111,50 +145,51 @@ public:
         KX_Assert(img0.size() == img1.size());
         KX_Assert(img0.depth() == KX_8U);
 
-        const double longer = std::max({img0.rows, img0.cols, 1});
-        int top = std::min(std::max(maxBits_, 0) - 1, static_cast<int>(math::log(longer) / math::log(2.)) - 1);
-        // An image of which no two rows or columns were left could not be moved.
-        const int shorter = std::min(img0.rows, img0.cols);
-        if (top > 0 && shorter >> top < 2)
-            while (top > 0 && shorter >> top < 16) top--;
-
+        // Even smaller versions would show too little, or allow no shift.
+        const int bound = (1 << std::clamp(maxBits_, 0, 30)) - 1;
         std::vector<Mat> small0{img0}, small1{img1};
-        for (int level = 0; level < top; level++) {
-            small0.push_back(halved(small0.back()));
-            small1.push_back(halved(small1.back()));
+        int top = 0;
+        for (; std::min(small0[top].rows, small0[top].cols) >= 64 && bound >> top > 1; top++) {
+            small0.push_back(halved(small0[top]));
+            small1.push_back(halved(small1[top]));
         }
         Point shift(0, 0);
         Mat sides0, sides1;
-        int64_t least = 0;
+        double least = 0;
         for (int level = top; level >= 0; level--) {
-            sides0 = sidesOf(small0[level], excludeRange_);
-            sides1 = sidesOf(small1[level], excludeRange_);
+            const int excluded = excludeRange_ >> level;  // means of 2 x 2 pixels have half the noise
+            const auto [threshold0, threshold1] = thresholdsOf(small0[level], small1[level], excluded);
+            sides0 = sidesOf(small0[level], threshold0, excluded);
+            sides1 = sidesOf(small1[level], threshold1, excluded);
+            // By less than half the image, so that all that are moved together have something in common.
+            const auto allowed = [&](int x, int y) {
+                return std::max(x, y) <= bound >> level && 2 * x < sides0.cols && 2 * y < sides0.rows;
+            };
             shift = shift * 2;
-            least = differences(sides0, sides1, shift);
+            least = difference(sides0, sides1, shift);
+            int reach = level == top ? 7 : 1;
             Point around;
             do {  // in the end until it fits: the means of edges may have hidden a pixel's shift from small versions
                 around = shift;
-                for (int dx = -1; dx <= 1; dx++)
-                    for (int dy = -1; dy <= 1; dy++) {
+                for (int dx = -reach; dx <= reach; dx++)
+                    for (int dy = -reach; dy <= reach; dy++) {
                         const Point candidate = around + Point(dx, dy);
-                        const bool overlap = std::abs(candidate.x) < sides0.cols && std::abs(candidate.y) < sides0.rows;
-                        if (!overlap || candidate == around) continue;
-                        const int64_t count = differences(sides0, sides1, candidate);
-                        if (count >= least) continue;
-                        least = count;
+                        if (candidate == around || !allowed(std::abs(candidate.x), std::abs(candidate.y))) continue;
+                        const double share = difference(sides0, sides1, candidate);
+                        if (share >= least) continue;
+                        least = share;
                         shift = candidate;
                     }
+                reach = 1;
             } while (level == 0 && shift != around);
         }
         // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
         // farther it leads, and so has its part along each axis.
-        const auto common = [&](Point p) {
-            return double(sides0.cols - std::abs(p.x)) * (sides0.rows - std::abs(p.y));
-        };
-        const auto moved = static_cast<double>(least);
+        const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
+        const double moved = least * common;
         for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
             if (simpler == shift) continue;
-            const double count = differences(sides0, sides1, simpler) * common(shift) / common(simpler);
+            const double count = difference(sides0, sides1, simpler) * common;
             const Point part = shift - simpler;
             const int evidence = 3 + std::bit_width(unsigned(std::max(std::abs(part.x), std::abs(part.y))));
             if (count - moved <= evidence * std::sqrt(moved + 1)) return simpler;
@@ -175,7 +210,7 @@ public:
     void computeBitmaps(InputArray _img, OutputArray tb, OutputArray eb) override {
         const Mat img = _img.getMat();
         KX_Assert(img.type() == KX_8UC1);
-        const int median = medianOf(img);
+        const int median = medianOf(countBytes(img), img.total());
         uchar above[256], counts[256];
         for (int z = 0; z < 256; z++) {
             above[z] = z > median ? 255 : 0;
