@@ -169,7 +169,7 @@ public:
             least = difference(sides0, sides1, shift);
             int reach = level == top ? 7 : 1;
             Point around;
-            do {  // in the end until it fits: the means of edges may have hidden a pixel's shift from small versions
+            do {  // until it fits: the means of edges may have hidden a pixel's shift from smaller versions
                 around = shift;
                 for (int dx = -reach; dx <= reach; dx++)
                     for (int dy = -reach; dy <= reach; dy++) {
@@ -181,7 +181,7 @@ public:
                         shift = candidate;
                     }
                 reach = 1;
-            } while (level == 0 && shift != around);
+            } while (shift != around);
         }
         // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
         // farther it leads, and so has its part along each axis.
