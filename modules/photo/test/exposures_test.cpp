@@ -189,7 +189,7 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     createCalibrateDebevec(20)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
     EXPECT_LT(norm(whole, (linearResponse(1) + 1) / 129, NORM_INF), 1e-3);
     createCalibrateDebevec(20, 0)->process(white, whole, std::vector<float>{1, 2});  // nor do neighbours
-    EXPECT_NEAR(whole.at<float>(200), 1, 1e-6);
+    EXPECT_TRUE(same(whole, Mat(256, 1, KX_32F, Scalar(1))));
 
     EXPECT_EQ(createCalibrateRobertson()->getRadiance().rows, 0);
     const Ptr<CalibrateRobertson> none = createCalibrateRobertson(0);

@@ -83,7 +83,7 @@ private:
                 }
         }
         // A hint for exposures in which all is cut off: the camera is linear.
-        const double hint = 0.1;
+        const double hint = 0.01 * lambda_;
         system.at<double>(row, 64) = hint;
         system.at<double>(row, 128) = -hint;
         right.at<double>(row++) = hint * math::log(65 / 129.);
