@@ -197,15 +197,18 @@ template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std:
 constexpr M operator/(const M& a, S s) {
     return detail::eachElement(a, a, [s](auto x, auto) { return detail::over(x, s); });
 }
-template <class M, class N, detail::IfMatx<M> = 0, detail::IfMatx<N> = 0,
-          class = decltype(std::declval<M>() + std::declval<N>())>
-constexpr M& operator+=(M& a, const N& b) {
-    return a = a + b;
+// The pack always holds one N: it lets callers' own operators win.
+template <class M, class... N,
+          class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>...,
+                              decltype((std::declval<M>() + ... + std::declval<N>()))>>
+constexpr M& operator+=(M& a, const N&... b) {
+    return a = (a + ... + b);
 }
-template <class M, class N, detail::IfMatx<M> = 0, detail::IfMatx<N> = 0,
-          class = decltype(std::declval<M>() - std::declval<N>())>
-constexpr M& operator-=(M& a, const N& b) {
-    return a = a - b;
+template <class M, class... N,
+          class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>...,
+                              decltype((std::declval<M>() - ... - std::declval<N>()))>>
+constexpr M& operator-=(M& a, const N&... b) {
+    return a = (a - ... - b);
 }
 template <class M, class S, detail::IfMatx<M> = 0, class = std::enable_if_t<std::is_arithmetic_v<S>>>
 constexpr M& operator*=(M& a, S s) {

@@ -7,6 +7,7 @@
 #include <cmath>
 #include <limits>
 #include <type_traits>
+#include <utility>
 
 #include "kestrix2/core/defs.h"
 
@@ -124,6 +125,13 @@ constexpr T minus(T a) {
     else
         return saturate_cast<T>(-a);
 }
+// What v is taken as beside another type: what a minus makes of it if that is a number, so that halves become floats. A
+// class that turns into several kinds of numbers is a double.
+template <class T, class N = decltype(-std::declval<T&>())>
+std::conditional_t<std::is_arithmetic_v<N>, N, T> asNumber(T& v);
+template <class T, class... None>
+std::conditional_t<std::is_convertible_v<T, double>, double, T> asNumber(T& v, None...);
+
 // s may be a number of another type. Unless both are integers, they are taken in their common type.
 template <class T, class S>
 constexpr T times(T v, S s) {
@@ -134,13 +142,13 @@ constexpr T times(T v, S s) {
         const bool overflows = __builtin_mul_overflow(v, s, &r);
         return clamped(overflows, r, (v < 0) != (s < 0));
     } else {
-        using Common = std::common_type_t<decltype(-v), decltype(-s)>;  // halves become floats
+        using Common = std::common_type_t<decltype(asNumber(v)), decltype(asNumber(s))>;
         return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
     }
 }
 template <class T, class S>
 constexpr T over(T v, S s) {
-    using Common = Wide<std::common_type_t<decltype(-v), decltype(-s)>>;
+    using Common = Wide<std::common_type_t<decltype(asNumber(v)), decltype(asNumber(s))>>;
     if constexpr (std::is_integral_v<Common> && (sizeof(T) == 8 || sizeof(S) == 8)) {  // may have no type in common
         const auto magnitude = [](auto x) { return x < 0 ? 0 - static_cast<uint64>(x) : static_cast<uint64>(x); };
         const bool isNegative = (v < 0) != (s < 0);

@@ -37,6 +37,22 @@ constexpr auto operator+(const A& a, const B& b) -> decltype(a.x + b.x) {
 }
 static_assert(Point2f(1, 2) + Point(3, 4) == 4.f, "a caller's own operator wins");
 
+template <class A, class B>
+constexpr auto operator+=(A& a, const B& b) -> decltype(a[0] = b[0]) {
+    return a[0] = 7;
+}
+template <class A, class B>
+constexpr auto operator-=(A& a, const B& b) -> decltype(a[0] = b[0]) {
+    return a[0] = 8;
+}
+constexpr Vec2f changed = [] {
+    Vec2f a, b;
+    a += Vec2b();
+    b -= Vec2b();
+    return Vec2f(a[0], b[0]);
+}();
+static_assert(changed == Vec2f(7, 8), "those that change their first operand, too");
+
 }  // namespace caller
 
 // Fractions and large numbers count before the result is rounded.
@@ -73,6 +89,23 @@ TEST(Types, TwoNumberTypesMeet) {
     EXPECT_EQ(Vec2b(3, 4).dot(halves), 10.5f);
     EXPECT_EQ(Vec2b(3, 4).mul(halves), Vec2b(4, 6));
     EXPECT_EQ(Vec2f(halves * 3), Vec2f(4.5f, 4.5f));
+}
+
+// As a FileNode is.
+struct SeveralNumbers {
+    operator int() const { return 2; }
+    operator double() const { return 2.5; }
+};
+
+TEST(Types, ClassesAreFactors) {
+    const SeveralNumbers factor;
+    EXPECT_EQ(Point(2, -4) * factor, Point(5, -10));
+    EXPECT_EQ(factor * Point3f(1, 2, 3), Point3f(2.5f, 5, 7.5f));
+    Size size(640, 480);
+    size *= factor;
+    EXPECT_EQ(size, Size(1600, 1200));
+    size /= factor;
+    EXPECT_EQ(size, Size(640, 480));
 }
 
 TEST(Types, LargeNumbersWithoutSign) {
