@@ -28,6 +28,19 @@ struct Curve : MinProblemSolver::Function {
     double evaluate(const double* x) const override { return f(*x); }
 };
 
+// The squared distances of a curve from that with a = 2 and another b.
+struct Fit : MinProblemSolver::Function {
+    double (*curve)(double a, double b, double x);
+    double trueB;
+    Fit(double (*curve_)(double, double, double), double trueB_) : curve(curve_), trueB(trueB_) {}
+    int dimensionCount() const override { return 2; }
+    double evaluate(const double* p) const override {
+        double sum = 0;
+        for (int x = 1; x <= 10; x++) sum += std::pow(curve(p[0], p[1], x) - curve(2, trueB, x), 2);
+        return sum;
+    }
+};
+
 }  // namespace
 
 TEST(ConjGradSolver, FindsTheLowestPoint) {
@@ -60,6 +73,24 @@ TEST(ConjGradSolver, NeverGoesUp) {
         const double found = ConjGradSolver::create(makePtr<Curve>(c.f))->minimize(x);
         EXPECT_NEAR(found, c.lowest, 1e-9);
         EXPECT_LE(found, c.f(c.start));
+    }
+}
+
+// Too long a step leads to where they are huge.
+TEST(ConjGradSolver, FitsExponentialsAndPowers) {
+    const struct {
+        double (*curve)(double a, double b, double x);
+        double trueB;
+        Vec2d start;
+    } cases[] = {
+        {[](double a, double b, double x) { return a * std::exp(b * x / 2); }, -1, {1, 0.5}},
+        {[](double a, double b, double x) { return a * std::exp(b * x / 10); }, 2, {5, 0}},
+        {[](double a, double b, double x) { return a * std::pow(x / 2, b); }, -1, {2, 2.5}},
+    };
+    for (const auto& c : cases) {
+        Vec2d found = c.start;
+        EXPECT_NEAR(ConjGradSolver::create(makePtr<Fit>(c.curve, c.trueB))->minimize(found), 0, 1e-6);
+        EXPECT_NEAR(norm(found - Vec2d(2, c.trueB)), 0, 1e-4);
     }
 }
 

@@ -32,23 +32,27 @@ namespace {
 using Function = MinProblemSolver::Function;
 
 // Moves the point p along a direction, a few times to where the slope would vanish if it were linear.
-// (Its steps are rounded once, with the point; += would round them first.)
-void minimizeAlong(const Mat& direction, Mat& p, Function& f) {
+// (Its steps are rounded once, with the point; += would round them first.) Returns the value there, or NaN if there is
+// no such place.
+double minimizeAlong(const Mat& direction, Mat& p, Function& f) {
     Mat gradient(p.size(), KX_64F);
     const auto slope = [&] {
         f.getGradient(p.ptr<double>(), gradient.ptr<double>());
         return gradient.dot(direction);
     };
-    double step = 0.1;
+    double step = 0.1 / std::max(1., norm(direction));  // exponentials and powers explode further away
     for (int i = 0; i < 4; i++) {
         const double start = slope();
+        if (!std::isfinite(start)) return NAN;
         p = p + step * direction;
         const double end = slope();
-        if (start - end == 0) return;
+        if (start - end == 0) break;
         const double root = -step * start / (end - start);
+        if (!std::isfinite(root)) return NAN;
         p = p + (root - step) * direction;
         step = -root;
     }
+    return f.evaluate(p.ptr<double>());
 }
 
 // Goes down from the point p, where the function has a value: the step doubles as long as that leads lower, or else
@@ -108,21 +112,24 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
     };
     findDescent();
     Mat direction = residual.clone();
-    const Mat start = p.clone();
-    const double first = function_->evaluate(p.ptr<double>());
-    double value = first;
-    for (int i = 0; i < criteria_.maxCount; i++) {
-        const Mat last = p.clone();
-        minimizeAlong(direction, p, *function_);
-        const double found = function_->evaluate(p.ptr<double>());
-        if (found <= value + 1e-9 * (std::abs(value) + std::abs(first))) {  // but for rounding
-            value = found;
-        } else {
-            last.copyTo(p);
+    Mat best = p.clone();
+    double value = function_->evaluate(p.ptr<double>());
+    const double rounding = 1e-9 * std::abs(value);
+    for (int i = 0, idle = 0; i < criteria_.maxCount; i++) {
+        double found = minimizeAlong(direction, p, *function_);
+        // Near the minimum, a few rounds may end higher by rounding until the gradient vanishes.
+        idle = found < value ? 0 : idle + 1;
+        if (idle > 3 || !(found <= value + 1e-9 * std::abs(value) + rounding)) {
+            best.copyTo(p);
+            findDescent();
             residual.copyTo(direction);
-            const double lower = descend(direction, p, *function_, value);
-            if (!(lower < value)) break;
-            value = lower;
+            found = descend(direction, p, *function_, value);
+            if (!(found < value)) break;
+            idle = 0;
+        }
+        if (found <= value) {
+            value = found;
+            p.copyTo(best);
         }
         swap(residual, previous);
         findDescent();
@@ -132,7 +139,7 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
         const double common = residual.dot(previous), beta = (square - common) / previous.dot(previous);
         direction = residual + (std::abs(common) <= 0.2 * square && beta > 0 ? beta : 0) * direction;
     }
-    if (!(value <= first)) start.copyTo(p);
+    best.copyTo(p);
     if (x_mat.rows > 1) transpose(p, x_mat);
     return function_->evaluate(p.ptr<double>());
 }
