@@ -4,6 +4,7 @@
 #include <latch>
 #include <thread>
 
+#include "kestrix2/core/configuration.hpp"
 #include "kestrix2/core/core_c.h"
 #include "kestrix2/core/version.hpp"
 #include "test.hpp"
@@ -74,8 +75,10 @@ TEST(Error, NamesItsPlace) {
 TEST(Error, HandlerReplacesTheLog) {
     logged().clear();
     caught([] { error(-5, "a\nb", "", "x", 1); });
-    EXPECT_EQ(logged(), "6|kx::error()|Kestrix(" KX_VERSION
-                        ") Error: Bad argument (> a\n> b\n) in unknown function, file x, line 1");
+    const bool writes = utils::getConfigurationParameterBool("KESTRIX_DUMP_ERRORS", true);
+    EXPECT_EQ(logged(), writes ? "6|kx::error()|Kestrix(" KX_VERSION
+                                 ") Error: Bad argument (> a\n> b\n) in unknown function, file x, line 1"
+                               : "");
 
     logged().clear();
     std::string seen;
