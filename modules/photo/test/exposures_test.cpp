@@ -368,6 +368,17 @@ TEST(Exposures, Alignment) {
     EXPECT_EQ(shiftOf(dim, bright, 1), Point(10, 2));
     EXPECT_EQ(shiftOf(bright, dim, 1), Point(-10, -2));
 
+    // A fence before fields is moved by no period too many, and snow that has nearly no dark places as well.
+    Mat fence(100, 100, KX_8U), fields(100, 100, KX_8U);
+    for (int y = 0; y < 100; y++)
+        for (int x = 0; x < 100; x++) {
+            fence.at<uchar>(y, x) = uchar(x % 8 < 3 ? 200 : 40 + (x / 40 * 7 + y / 30 * 11) % 5 * 20);
+            fields.at<uchar>(y, x) = uchar((x / 7 * 5 + y / 6 * 3 + x / 7 * (y / 6)) % 17);
+        }
+    const Rect here(0, 0, 96, 96);
+    EXPECT_EQ(createAlignMTB()->calculateShift(fence(here), fence(here + Point(1, 1))), Point(1, 1));
+    EXPECT_EQ(createAlignMTB()->calculateShift(fields(here) * 8 + 60, fields(here + Point(2, 1)) + 235), Point(2, 1));
+
     // More levels than so few rows can have.
     Mat gray;
     cvtColor(images[1], gray, COLOR_RGB_TO_GRAY);

@@ -54,7 +54,7 @@ Sides countSides(const ByteHistogram& counts, int threshold, int excluded) {
 // A threshold for each image. Medians that are white or leave little on a side give way to the values that part both
 // images best and most alike.
 std::pair<int, int> thresholdsOf(const Mat& a, const Mat& b, int excluded) {
-    constexpr int white = 232;  // or darker, by noise
+    constexpr int white = 232;  // from here on, for noise darkens it
     const ByteHistogram counts[] = {countBytes(a), countBytes(b)};
     std::pair<int, int> best(medianOf(counts[0], a.total()), medianOf(counts[1], b.total()));
     const int64 smaller = std::min(countSides(counts[0], best.first, excluded).smaller(),
@@ -64,7 +64,7 @@ std::pair<int, int> thresholdsOf(const Mat& a, const Mat& b, int excluded) {
     Sides sides[2][white];
     for (int i = 0; i < 2; i++)
         for (int z = 0; z < white; z++) sides[i][z] = countSides(counts[i], z, excluded);
-    int64 most = LLONG_MIN;
+    int64 most = 0;  // else the medians still show more
     for (int p = 0; p < white; p++)
         for (int q = 0; q < white; q++) {
             const Sides &s = sides[0][p], &t = sides[1][q];
@@ -153,21 +153,19 @@ public:
             small0.push_back(halved(small0[top]));
             small1.push_back(halved(small1[top]));
         }
-        Point shift(0, 0);
-        Mat sides0, sides1;
-        double least = 0;
-        for (int level = top; level >= 0; level--) {
+        for (int level = 0; level <= top; level++) {
             const int excluded = excludeRange_ >> level;  // means of 2 x 2 pixels have half the noise
             const auto [threshold0, threshold1] = thresholdsOf(small0[level], small1[level], excluded);
-            sides0 = sidesOf(small0[level], threshold0, excluded);
-            sides1 = sidesOf(small1[level], threshold1, excluded);
+            small0[level] = sidesOf(small0[level], threshold0, excluded);
+            small1[level] = sidesOf(small1[level], threshold1, excluded);
+        }
+        const auto fitted = [&](Point shift, int level, int reach) {
+            const Mat &sides0 = small0[level], &sides1 = small1[level];
             // By less than half the image, so that all that are moved together have something in common.
             const auto allowed = [&](int x, int y) {
                 return std::max(x, y) <= bound >> level && 2 * x < sides0.cols && 2 * y < sides0.rows;
             };
-            shift = shift * 2;
-            least = difference(sides0, sides1, shift);
-            int reach = level == top ? 7 : 1;
+            double least = difference(sides0, sides1, shift);
             Point around;
             do {  // until it fits: the means of edges may have hidden a pixel's shift from smaller versions
                 around = shift;
@@ -182,11 +180,22 @@ public:
                     }
                 reach = 1;
             } while (shift != around);
+            return shift;
+        };
+        // Where a pattern repeats, a shift by some periods more may fit the smallest version best: a near one is
+        // followed as well.
+        Point shift = fitted(Point(), top, 7), near = fitted(Point(), top, 1);
+        for (int level = top - 1; level >= 0; level--) {
+            const bool met = near == shift;
+            shift = fitted(shift * 2, level, 1);
+            near = met ? shift : fitted(near * 2, level, 1);
         }
+        const Mat &sides0 = small0[0], &sides1 = small1[0];
+        if (difference(sides0, sides1, near) <= difference(sides0, sides1, shift)) shift = near;
         // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
         // farther it leads, and so has its part along each axis.
         const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
-        const double moved = least * common;
+        const double moved = difference(sides0, sides1, shift) * common;
         for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
             if (simpler == shift) continue;
             const double count = difference(sides0, sides1, simpler) * common;
