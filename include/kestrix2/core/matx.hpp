@@ -198,15 +198,15 @@ constexpr M operator/(const M& a, S s) {
     return detail::eachElement(a, a, [s](auto x, auto) { return detail::over(x, s); });
 }
 // The pack always holds one N: it lets callers' own operators win.
-template <class M, class... N,
-          class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>...,
-                              decltype((std::declval<M>() + ... + std::declval<N>()))>>
+template <
+    class M, class... N,
+    class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>..., decltype(std::declval<M>() + std::declval<N...>())>>
 constexpr M& operator+=(M& a, const N&... b) {
     return a = (a + ... + b);
 }
-template <class M, class... N,
-          class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>...,
-                              decltype((std::declval<M>() - ... - std::declval<N>()))>>
+template <
+    class M, class... N,
+    class = std::void_t<detail::IfMatx<M>, detail::IfMatx<N>..., decltype(std::declval<M>() - std::declval<N...>())>>
 constexpr M& operator-=(M& a, const N&... b) {
     return a = (a - ... - b);
 }

@@ -142,13 +142,13 @@ constexpr T times(T v, S s) {
         const bool overflows = __builtin_mul_overflow(v, s, &r);
         return clamped(overflows, r, (v < 0) != (s < 0));
     } else {
-        using Common = std::common_type_t<decltype(asNumber(v)), decltype(asNumber(s))>;
+        using Common = std::common_type_t<decltype(detail::asNumber(v)), decltype(detail::asNumber(s))>;
         return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
     }
 }
 template <class T, class S>
 constexpr T over(T v, S s) {
-    using Common = Wide<std::common_type_t<decltype(asNumber(v)), decltype(asNumber(s))>>;
+    using Common = Wide<std::common_type_t<decltype(detail::asNumber(v)), decltype(detail::asNumber(s))>>;
     if constexpr (std::is_integral_v<Common> && (sizeof(T) == 8 || sizeof(S) == 8)) {  // may have no type in common
         const auto magnitude = [](auto x) { return x < 0 ? 0 - static_cast<uint64>(x) : static_cast<uint64>(x); };
         const bool isNegative = (v < 0) != (s < 0);

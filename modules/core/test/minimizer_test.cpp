@@ -67,6 +67,7 @@ TEST(ConjGradSolver, NeverGoesUp) {
         {[](double x) { return std::sqrt(1 + x * x); }, 3, 1},
         {[](double x) { return x - std::log(x); }, 1, 1},
         {[](double x) { return -std::exp(-x * x); }, 2, -1},
+        {[](double x) { return std::max(std::abs(x) - 0.5, std::min(x * x / 2, 0.5)); }, 1000, 0},  // a straight slope
     };
     for (const auto& c : cases) {
         Mat x(1, 1, KX_64F, Scalar(c.start));

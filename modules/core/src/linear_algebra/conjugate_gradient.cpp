@@ -2,6 +2,7 @@
 //
 // Along a line the solver looks for the place where the slope vanishes. Unless the function is convex that may be a
 // maximum, or far away: where it is higher than before, a plain walk downhill takes its place.
+#include <algorithm>
 #include <cmath>
 
 #include "kestrix2/core/expr.hpp"
@@ -31,28 +32,21 @@ namespace {
 
 using Function = MinProblemSolver::Function;
 
-// Moves the point p along a direction, a few times to where the slope would vanish if it were linear.
-// (Its steps are rounded once, with the point; += would round them first.) Returns the value there, or NaN if there is
-// no such place.
-double minimizeAlong(const Mat& direction, Mat& p, Function& f) {
+// Moves the point p along a direction, a few times to where the slope would vanish if it were linear. It stays where
+// the slope doesn't change. (Its steps are rounded once, with the point; += would round them first.)
+void minimizeAlong(const Mat& direction, Mat& p, Function& f) {
     Mat gradient(p.size(), KX_64F);
-    const auto slope = [&] {
-        f.getGradient(p.ptr<double>(), gradient.ptr<double>());
+    const auto slope = [&](const Mat& point) {
+        f.getGradient(point.ptr<double>(), gradient.ptr<double>());
         return gradient.dot(direction);
     };
     double step = 0.1 / std::max(1., norm(direction));  // exponentials and powers explode further away
     for (int i = 0; i < 4; i++) {
-        const double start = slope();
-        if (!std::isfinite(start)) return NAN;
-        p = p + step * direction;
-        const double end = slope();
-        if (start - end == 0) break;
-        const double root = -step * start / (end - start);
-        if (!std::isfinite(root)) return NAN;
-        p = p + (root - step) * direction;
+        const double start = slope(p), end = slope(p + step * direction), root = step * start / (start - end);
+        if (!std::isfinite(root)) return;
+        p = p + root * direction;
         step = -root;
     }
-    return f.evaluate(p.ptr<double>());
 }
 
 // Goes down from the point p, where the function has a value: the step doubles as long as that leads lower, or else
@@ -112,25 +106,20 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
     };
     findDescent();
     Mat direction = residual.clone();
-    Mat best = p.clone();
-    double value = function_->evaluate(p.ptr<double>());
-    const double rounding = 1e-9 * std::abs(value);
-    for (int i = 0, idle = 0; i < criteria_.maxCount; i++) {
-        double found = minimizeAlong(direction, p, *function_);
-        // Near the minimum, a few rounds may end higher by rounding until the gradient vanishes.
-        idle = found < value ? 0 : idle + 1;
-        if (idle > 3 || !(found <= value + 1e-9 * std::abs(value) + rounding)) {
-            best.copyTo(p);
-            findDescent();
+    const double first = function_->evaluate(p.ptr<double>());
+    double value = first;
+    for (int i = 0; i < criteria_.maxCount; i++) {
+        const Mat last = p.clone();
+        minimizeAlong(direction, p, *function_);
+        double found = function_->evaluate(p.ptr<double>());
+        if (!(found < value)) {
+            last.copyTo(p);
             residual.copyTo(direction);
             found = descend(direction, p, *function_, value);
-            if (!(found < value)) break;
-            idle = 0;
+            // Near the minimum rounding and numerical gradients leave steps that hardly gain anything.
+            if (!(value - found > 1e-9 * std::min(std::abs(value), first - value))) break;
         }
-        if (found <= value) {
-            value = found;
-            p.copyTo(best);
-        }
+        value = found;
         swap(residual, previous);
         findDescent();
         const double length = norm(residual), square = length * length;
@@ -139,7 +128,6 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
         const double common = residual.dot(previous), beta = (square - common) / previous.dot(previous);
         direction = residual + (std::abs(common) <= 0.2 * square && beta > 0 ? beta : 0) * direction;
     }
-    best.copyTo(p);
     if (x_mat.rows > 1) transpose(p, x_mat);
     return function_->evaluate(p.ptr<double>());
 }
