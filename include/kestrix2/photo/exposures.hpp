@@ -86,9 +86,10 @@ public:
 };
 
 // The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. All channels of a pixel count the
-// same, so that it keeps its hue where the response isn't exact. Above 240, where cameras cut off, the response rises
-// no faster than below. Without one the camera is taken to be linear, and the radiance comes out 128 times as large as
-// that of `MergeRobertson`.
+// same, so that it keeps its hue where the response isn't exact; strong colors get a little paler, for longer exposures
+// cut one channel off before the others. Above 240, where cameras cut off, the response rises no faster than below.
+// Without one the camera is taken to be linear, and the radiance comes out 128 times as large as that of
+// `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -175,10 +176,10 @@ public:
 KX_API Ptr<TonemapReinhard> createTonemapReinhard(float gamma = 1, float intensity = 0, float light_adapt = 1,
                                                   float color_adapt = 0);
 
-// All contrasts smaller by one factor: a power of the luminance. A plain picture is refused.
+// All contrasts smaller by one factor: the luminance to the power of scale^2.4. A plain picture is refused.
 class KX_API TonemapMantiuk : public Tonemap {
 public:
-    virtual float getScale() const = 0;  // of the contrasts; 1 keeps them
+    virtual float getScale() const = 0;  // of the contrasts as the eye answers to them; 1 keeps them
     virtual void setScale(float scale) = 0;
     virtual float getSaturation() const = 0;
     virtual void setSaturation(float saturation) = 0;
