@@ -106,8 +106,7 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
     };
     findDescent();
     Mat direction = residual.clone();
-    const double first = function_->evaluate(p.ptr<double>());
-    double value = first;
+    double value = function_->evaluate(p.ptr<double>());
     for (int i = 0; i < criteria_.maxCount; i++) {
         const Mat last = p.clone();
         minimizeAlong(direction, p, *function_);
@@ -116,8 +115,8 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
             last.copyTo(p);
             residual.copyTo(direction);
             found = descend(direction, p, *function_, value);
-            // Near the minimum rounding and numerical gradients leave steps that hardly gain anything.
-            if (!(value - found > 1e-9 * std::min(std::abs(value), first - value))) break;
+            // Steps so much shorter than those of numerical gradients follow their errors.
+            if (!(found < value) || norm(p, last) < 1e-6 * function_->getGradientEps()) break;
         }
         value = found;
         swap(residual, previous);
