@@ -88,7 +88,7 @@ public:
 // The radiance as 32F: the mean of what the exposures tell, on a logarithmic scale. All channels of a pixel count the
 // same, so that it keeps its hue where the response isn't exact; strong colors get a little paler, for longer exposures
 // cut one channel off before the others. Above 240, where cameras cut off, the response rises no faster than below.
-// Without one the camera is taken to be linear, and the radiance comes out 128 times as large as that of
+// Without a response the camera is taken to be linear, and the radiance comes out 128 times as large as that of
 // `MergeRobertson`.
 class KX_API MergeDebevec : public MergeExposures {
 public:

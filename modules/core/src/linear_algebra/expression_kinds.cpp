@@ -138,7 +138,8 @@ void MatOp_AddEx::assign(const MatExpr& e, Mat& m, int _type) const {
     const Mat &a = e.a, &b = e.b;
     const double alpha = e.alpha, beta = e.beta;
     if (a.empty() && !b.data) return void(createOutput(m, a, _type == -1 ? a.type() : _type, {}));
-    // To integers a gray is a number, which takes one step. Floats keep the two of a color: the last bits differ.
+    // Added to integers, a gray is a number and takes one step. Floats keep the two steps of a color: one would change
+    // their last bits.
     const bool isInteger = a.depth() <= KX_32S;
     const bool isNumber = e.s.isReal() || (isInteger && isGray(e.s, a.channels())), isWide = !isNumber && isInteger;
     const bool meetsAll = e.flags == HasFactor && e.s.isReal() && e.s[0] != 0;

@@ -1,5 +1,8 @@
 // The response of a camera, from exposures whose times are known.
+#include <algorithm>
+#include <climits>
 #include <cmath>
+#include <cstdlib>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"

@@ -80,7 +80,8 @@ public:
         const float shortest = *std::min_element(exposures.times.begin(), exposures.times.end());
         std::vector<Term> terms;
         for (size_t i = 0; i < exposures.images.size(); i++) {
-            const int top = exposures.times[i] == shortest ? 128 : 255;  // nothing tells more about the sun
+            // Bright values count in full in the shortest exposure: nothing tells more about the sun.
+            const int top = exposures.times[i] == shortest ? 128 : 255;
             for (int c = 0; c < cn; c++)
                 for (int z = 0; z < levels; z++)
                     terms.push_back({logResponse.ptr<float>(z)[c] - logTimes.at<float>(static_cast<int>(i)),
@@ -148,7 +149,7 @@ public:
         std::vector<Term> terms;
         for (const float t : exposures.times) {
             int bottom = 0, top = levels - 1;
-            if (!calibrating_) {  // nothing tells more about black than the longest
+            if (!calibrating_) {  // likewise, and nothing tells more about black than the longest
                 if (t == *longest) bottom = 1;
                 if (t == *shortest) top = 128;
             }

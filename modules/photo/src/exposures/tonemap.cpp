@@ -1,6 +1,7 @@
 // From radiance to pictures: a linear one, and four that first make the range of the luminance smaller.
 //
 // All begin with values from 0 to 1 and their luminance. Whatever follows is done on runs of pixels, step by step.
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
 
