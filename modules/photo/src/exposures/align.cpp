@@ -46,8 +46,8 @@ struct Sides {
 };
 Sides countSides(const ByteHistogram& counts, int threshold, int excluded) {
     Sides sides;
-    for (int z = 0; z < 256; z++)
-        if (std::abs(z - threshold) > excluded) (z > threshold ? sides.above : sides.below) += counts[z];
+    for (int z = 0; z < std::min(threshold - excluded, 256); z++) sides.below += counts[z];
+    for (int z = threshold + std::max(excluded, 0) + 1; z < 256; z++) sides.above += counts[z];
     return sides;
 }
 
@@ -154,7 +154,8 @@ public:
             small1.push_back(halved(small1[top]));
         }
         for (int level = 0; level <= top; level++) {
-            const int excluded = excludeRange_ >> level;  // means of 2 x 2 pixels have half the noise
+            // Means of 2 x 2 pixels have half the noise.
+            const int excluded = std::clamp(excludeRange_ >> level, -1, 255);
             const auto [threshold0, threshold1] = thresholdsOf(small0[level], small1[level], excluded);
             small0[level] = sidesOf(small0[level], threshold0, excluded);
             small1[level] = sidesOf(small1[level], threshold1, excluded);
