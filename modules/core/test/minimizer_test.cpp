@@ -95,6 +95,18 @@ TEST(ConjGradSolver, FitsExponentialsAndPowers) {
     }
 }
 
+// A curve in nanometers, with a gradient of its own.
+TEST(ConjGradSolver, FindsTinyPlaces) {
+    struct Tiny : MinProblemSolver::Function {
+        int dimensionCount() const override { return 1; }
+        double evaluate(const double* x) const override { return std::cosh(*x * 1e9 - 1); }
+        void getGradient(const double* x, double* gradient) override { *gradient = std::sinh(*x * 1e9 - 1) * 1e9; }
+    };
+    Mat x(1, 1, KX_64F, Scalar(3e-9));
+    ConjGradSolver::create(makePtr<Tiny>())->minimize(x);
+    EXPECT_NEAR(x.at<double>(0), 1e-9, 1e-13);
+}
+
 TEST(ConjGradSolver, Errors) {
     const Ptr<ConjGradSolver> solver = ConjGradSolver::create();
     Mat x(1, 4, KX_64F, 0);

@@ -115,8 +115,8 @@ double ConjGradSolverImpl::minimize(InputOutputArray x) {
             last.copyTo(p);
             residual.copyTo(direction);
             found = descend(direction, p, *function_, value);
-            // Steps so much shorter than those of numerical gradients follow their errors.
-            if (!(found < value) || norm(p, last) < 1e-6 * function_->getGradientEps()) break;
+            // Steps so much shorter than those of numerical gradients follow their errors, unless all is as small.
+            if (!(found < value) || norm(p, last) < 1e-6 * std::min(function_->getGradientEps(), norm(p))) break;
         }
         value = found;
         swap(residual, previous);
