@@ -69,8 +69,7 @@ private:
             double squares = 0;
             for (int j = 0; j < n; j++) {
                 values[j] = images[j].ptr(place.y)[place.x * images[j].channels() + c];
-                // These may stand for any light: JPEG files blur where white begins.
-                const bool isCutOff = values[j] == 0 || values[j] >= 240;
+                const bool isCutOff = values[j] == 0 || values[j] >= whiteBegins;
                 weights[j] = isCutOff ? 0 : weights_.at<float>(values[j]);
                 squares += weights[j] * weights[j];
             }

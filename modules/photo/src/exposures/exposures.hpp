@@ -10,6 +10,9 @@ namespace kx {
 
 constexpr int levels = 256;  // values of a pixel
 
+// From here on a value may stand for any light: JPEG files blur where white begins.
+constexpr int whiteBegins = 240;
+
 // 8-bit images of one size and type, and how long each was exposed.
 struct Exposures {
     // Raises the errors of `process`, to which the caller's own ones are added.

@@ -35,10 +35,10 @@ void forExposures(const std::vector<Mat>& images, const Mat& dst, F f) {
               [&](int n) { f(data.data(), reinterpret_cast<float*>(data.back()), n); });
 }
 
-// The most that a response can be, in logarithms like the given ones. What is cut off has no color of its own: above
-// 240, where JPEG files blur white, light goes on by one slope for all channels.
+// The most that a response can be, in logarithms like the given ones. What is cut off has no color of its own: where
+// white begins, light goes on by one slope for all channels.
 Mat limitsOf(const Mat& logs) {
-    constexpr int last = 240, before = 225;
+    constexpr int last = whiteBegins, before = last - 15;
     const int cn = logs.channels();
     const float* const end = logs.ptr<float>(last);
     float rise = 0;
