@@ -48,10 +48,10 @@ int main(int argc, char** argv) {
 
     Mat fused, response, radiance;
     createMergeMertens()->process(exposures, fused);
-    createCalibrateDebevec(80, 20)->process(exposures, response, times);
+    createCalibrateDebevec()->process(exposures, response, times);
     createMergeDebevec()->process(exposures, radiance, times, response);
     std::vector<Mat> pictures{fused};
-    const Ptr<Tonemap> mappers[] = {createTonemapDrago(2.2f), createTonemapReinhard(2, 0, 0.8f, 0.2f),
+    const Ptr<Tonemap> mappers[] = {createTonemapDrago(2.2f), createTonemapReinhard(2.2f),
                                     createTonemapDurand(2, 4.5f)};
     for (const Ptr<Tonemap>& mapper : mappers) {
         Mat picture;

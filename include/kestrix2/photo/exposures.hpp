@@ -64,7 +64,7 @@ public:
     virtual bool getRandom() const = 0;  // samples at places from std::rand, which differ between systems
     virtual void setRandom(bool random) = 0;
 };
-KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 5, bool random = false);
+KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lambda = 50, bool random = false);
 
 // Response and radiance in turns, from all pixels, until the response changes by less than the threshold. Values
 // that no exposure holds, or that no pixel changes to or from, follow from the others. For 3 channels.
@@ -173,7 +173,7 @@ public:
     virtual float getColorAdaptation() const = 0;  // to the brightness (0) or each channel (1)
     virtual void setColorAdaptation(float color_adapt) = 0;
 };
-KX_API Ptr<TonemapReinhard> createTonemapReinhard(float gamma = 1, float intensity = 0, float light_adapt = 1,
+KX_API Ptr<TonemapReinhard> createTonemapReinhard(float gamma = 1, float intensity = 0, float light_adapt = 0.8f,
                                                   float color_adapt = 0);
 
 // All contrasts smaller by one factor: the luminance to the power of scale^2.4. A plain picture is refused.

@@ -158,7 +158,7 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     room.colRange(150, 200) *= 100;
     const std::vector<float> two = {1, 4};
     Mat curve;
-    createCalibrateDebevec()->process(photograph(room, two, response), curve, two);
+    createCalibrateDebevec(50, 5)->process(photograph(room, two, response), curve, two);
     for (int z = 20; z < 256; z += 5) {
         const double light = std::pow(z / 30., 1 / 0.6) * scale;
         EXPECT_NEAR(curve.at<float>(z), light, 0.2 * light) << z;
