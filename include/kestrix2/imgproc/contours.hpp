@@ -2,6 +2,10 @@
 //
 // Points are 32S or 32F, in a vector or in an array with a row or two channels for each. Without any, `boundingRect` is
 // empty, and the others raise an error.
+//
+// Nothing here finds outlines. The points of a region, as `findNonZero` lists them, serve `boundingRect` and
+// `minEnclosingCircle`, those of its rim (without what `erode` leaves) `fitEllipse`; `arcLength` and `contourArea` need
+// them in order.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"

@@ -63,8 +63,8 @@ KX_API void convertMaps(InputArray map1, InputArray map2, OutputArray dstmap1, O
                         bool nninterpolate = false);
 
 // Unrolls an image around `center`: a row an angle, from 0 to 360 degrees, a column a radius, from 0 to `maxRadius`.
-// `dsize` has natural defaults: as wide as the radius, and high enough to keep the scale. `linearPolar` and `logPolar`
-// keep the size of the source; in `logPolar` column x has the radius exp(x / m) - 1.
+// `dsize` has natural defaults: as wide as the radius, and high enough to keep the scale, for radii below 10430.
+// `linearPolar` and `logPolar` keep the size of the source; in `logPolar` column x has the radius exp(x / m) - 1.
 KX_API void warpPolar(InputArray src, OutputArray dst, Size dsize, Point2f center, double maxRadius,
                       int flags = INTER_LINEAR | WARP_FILL_OUTSIDE);
 KX_API void linearPolar(InputArray src, OutputArray dst, Point2f center, double maxRadius,

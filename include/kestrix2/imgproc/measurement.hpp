@@ -22,8 +22,10 @@ KX_API double threshold(InputArray src, OutputArray dst, double thresh, double m
 
 enum AdaptiveMethods { ADAPTIVE_MEAN = 0, ADAPTIVE_GAUSSIAN = 1 };
 
-// For uneven light: the threshold of each pixel is the mean of the block around it, minus `offset`. One channel of 8U;
-// `type` is THRESH_BINARY or THRESH_BINARY_INVERTED, `blockSize` odd and at least 3.
+// For uneven light: the threshold of each pixel is the mean of the block around it, minus `offset`. About 10 suits
+// dark writing, -10 light; with 0 plain parts become speckled or black. Of things that aren't much smaller than a block
+// only the rims are found. One channel of 8U; `type` is THRESH_BINARY or THRESH_BINARY_INVERTED, `blockSize` odd and at
+// least 3.
 KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, int method, int type, int blockSize,
                               double offset = 0);
 

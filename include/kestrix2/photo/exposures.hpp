@@ -24,9 +24,9 @@ public:
     virtual void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) = 0;
 };
 
-// Moves every image by whole pixels until it lies over the middle one. It compares which pixels are brighter than the
-// median, or than another value if much is white or of one shade, so the exposures may differ; times and response have
-// no effect.
+// Moves every image by whole pixels, without turning it, until it lies over the middle one. It compares which pixels
+// are brighter than the median, or than another value if much is white or of one shade, so the exposures may differ;
+// times and response have no effect.
 class KX_API AlignMTB : public AlignExposures {
 public:
     void process(InputArrayOfArrays src, std::vector<Mat>& dst, InputArray times, InputArray response) override = 0;
@@ -126,8 +126,8 @@ KX_API Ptr<MergeMertens> createMergeMertens(float contrast_weight = 1, float sat
                                             float exposure_weight = 1);
 
 // From radiance to a picture with values from 0 to 1, both 32F with 3 channels. This one stretches the values evenly,
-// but not those of a plain picture, and raises them to 1 / gamma; the others first make the differences smaller. `dst`
-// may be `src`.
+// but not those of a plain picture, and raises them to 1 / gamma; the others first make the differences smaller. Values
+// below 0, which files of measured light may hold, make the picture foggy: pass `max(light, 0)`. `dst` may be `src`.
 class KX_API Tonemap : public Algorithm {
 public:
     virtual void process(InputArray src, OutputArray dst) = 0;
