@@ -18,7 +18,8 @@ KX_API int connectedComponents(InputArray image, OutputArray labels, int connect
 KX_API int connectedComponents(InputArray image, OutputArray labels, int connectivity, int labelsType, int ccltype);
 
 // The same, and of each number: a row of 32S in `stats`, with these columns, and the mean place in `centroids` (64F).
-// The area tells whether there is a background at all; without one the rest of its row means nothing.
+// The area ends at the largest int. It tells whether there is a background at all; without one the rest of its row
+// means nothing.
 enum ConnectedComponentsColumns { CC_LEFT = 0, CC_TOP = 1, CC_WIDTH = 2, CC_HEIGHT = 3, CC_AREA = 4 };
 KX_API int connectedComponentsWithStats(InputArray image, OutputArray labels, OutputArray stats, OutputArray centroids,
                                         int connectivity = 8, int labelsType = KX_32S);
@@ -51,8 +52,8 @@ enum FloodFillFlags {            // added to the connectivity, 4 or 8, and to th
 };
 
 // Paints the region around the seed whose pixels differ from their neighbours by no more than `lo_diff` downwards and
-// `up_diff` upwards. Returns its size in pixels, and the rectangle around it if `rect` is given. For 8U, 32S and 32F
-// with 1 or 3 channels.
+// `up_diff` upwards. Returns its size in pixels, up to the largest int, and the rectangle around it if `rect` is given.
+// For 8U, 32S and 32F with 1 or 3 channels.
 //
 // The mask is an 8U image with a border of one pixel around the size of `image`. The fill doesn't enter where it is not
 // 0, and sets it to 1 (or the value in the flags) where it fills. Its border becomes 1.

@@ -9,6 +9,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/system/room.hpp"
+#include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/regions.hpp"
 
 namespace kx {
@@ -212,7 +213,7 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
         s[CC_TOP] = e.top;
         s[CC_WIDTH] = length(e.left, e.right);  // 2 for a background without pixels
         s[CC_HEIGHT] = length(e.top, e.bottom);
-        s[CC_AREA] = static_cast<int>(e.area);
+        s[CC_AREA] = saturate_cast<int>(e.area);
         double* const c = centroids.ptr<double>(i);
         c[0] = double(e.sumX) / double(e.area);
         c[1] = double(e.sumY) / double(e.area);

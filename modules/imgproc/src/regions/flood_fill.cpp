@@ -21,7 +21,7 @@ struct Run {
 
 struct Filled {
     Rect rect;
-    int area = 0;
+    int64_t area = 0;
 };
 
 // A bit for each of 32 lanes from `first` to `last`.
@@ -353,7 +353,7 @@ int floodFill(InputOutputArray _image, InputOutputArray _mask, Point seedPoint, 
         filled = kernels->fillSimilar(image, mask, seedPoint, ink, lo_diff, up_diff, flags);
     }
     if (rect) *rect = filled.rect;
-    return filled.area;
+    return saturate_cast<int>(filled.area);
 }
 
 int floodFill(InputOutputArray image, Point seedPoint, Scalar newVal, Rect* rect, Scalar lo_diff, Scalar up_diff,
