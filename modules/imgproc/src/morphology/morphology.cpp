@@ -179,7 +179,7 @@ private:
         RowRing lines(band, rows.width() * esz + 2 * beside);
         uchar* const innerLine = lines[0] + beside;
         uchar* const line = innerLine - rows.innerBegin() * static_cast<ptrdiff_t>(esz);
-        AutoBuffer<uchar> room(2 * rows.width() * esz);
+        AutoBuffer<uchar> room(2 * esz * rows.width());
         AutoBuffer<const uchar*> under(ksize.height + band - 1);
 
         // In place, the last rows of a band are kept for the next one.
