@@ -73,6 +73,15 @@ TEST(InputArray, BorrowsOrSharesTheElements) {
     EXPECT_EQ(array.u->refcount, 1);
 }
 
+TEST(InputArray, RefusesVectorsLongerThanAnInt) {
+    struct Long : _InputArray {
+        Long() : _InputArray(STD_VECTOR_VALUES | KX_32F, pointers) {}
+        uintptr_t pointers[3] = {64, 64 + (uintptr_t(4) << 31), 0};  // begin and end: nobody reads the elements
+    };
+    EXPECT_ERROR(-211, "The vector is too long: 2147483648 elements", Long().size());
+    EXPECT_ERROR(-211, "The vector is too long: 2147483648 elements", Long().getMat());
+}
+
 TEST(OutputArray, CreatesWhatTheCallerWraps) {
     Mat m;
     _OutputArray(m).create(Size(4, 3), KX_8UC3);

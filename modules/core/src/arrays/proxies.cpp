@@ -16,6 +16,12 @@ namespace {
 
 constexpr const char Unsupported[] = "Unknown/unsupported array type";
 
+// The length of a vector, which is told as an int.
+int checkedLength(size_t n) {
+    KX_RequireIn("size", n <= INT_MAX, Error::OutOfRange, format("The vector is too long: %zu elements", n));
+    return static_cast<int>(n);
+}
+
 // A std::vector of any element type, by its three pointers.
 struct VectorStorage {
     uchar *begin, *end, *room;
@@ -32,14 +38,14 @@ VectorStorage storage(const void* vector) {
 // The inner vectors of a vector of vectors.
 struct VectorList {
     explicit VectorList(const void* vector) : s(storage(vector)) {}
-    int size() const { return static_cast<int>(s.bytes() / sizeof(VectorStorage)); }
+    int size() const { return checkedLength(s.bytes() / sizeof(VectorStorage)); }
     void* operator[](int i) const { return s.begin + i * sizeof(VectorStorage); }
     VectorStorage s;
 };
 
 Size vectorSize(const void* vector, int type) {
     const size_t bytes = storage(vector).bytes();
-    return bytes ? Size(static_cast<int>(bytes / KX_ELEM_SIZE(type)), 1) : Size(0, 1);
+    return bytes ? Size(checkedLength(bytes / KX_ELEM_SIZE(type)), 1) : Size(0, 1);
 }
 
 Mat overVector(const void* vector, int type) {
@@ -85,7 +91,7 @@ std::vector<T>& listOf(void* obj) {
 
 int listLength(int kind, void* obj, Size sz) {
     if (kind == _InputArray::STD_ARRAY_MAT) return sz.height;
-    return static_cast<int>(kind == _InputArray::STD_VECTOR_MAT ? listOf<Mat>(obj).size() : listOf<UMat>(obj).size());
+    return checkedLength(kind == _InputArray::STD_VECTOR_MAT ? listOf<Mat>(obj).size() : listOf<UMat>(obj).size());
 }
 
 Size listSize(int length) { return length ? Size(length, 1) : Size(); }
@@ -147,7 +153,7 @@ Size _InputArray::size(int i) const {
         case MAT_EXPR:
             KX_Assert(i < 0);
             if (k == STD_VECTOR_VALUES) return vectorSize(obj, KX_MAT_TYPE(flags));
-            if (k == STD_VECTOR_BOOL) return Size(static_cast<int>(listOf<bool>(obj).size()), 1);
+            if (k == STD_VECTOR_BOOL) return Size(checkedLength(listOf<bool>(obj).size()), 1);
             return k == MAT_EXPR ? static_cast<const MatExpr*>(obj)->size() : sz;
         default:
             KX_Error(Error::NotImplemented, Unsupported);
@@ -338,7 +344,7 @@ Mat evaluate(const void* obj) { return *static_cast<const MatExpr*>(obj); }
 Mat bits(const std::vector<bool>& v) {
     Mat m;
     if (v.empty()) return m;
-    m.create(1, static_cast<int>(v.size()), KX_8U);
+    m.create(1, checkedLength(v.size()), KX_8U);
     std::copy(v.begin(), v.end(), m.data);
     return m;
 }
