@@ -316,6 +316,10 @@ TEST(Smoothing, RefusesWhatItCannotDo) {
                  blur(chars, dst, Size(3, 3)));
     EXPECT_ERROR(-215, "columnBorderType != BORDER_WRAP", blur(bytes, dst, Size(3, 3), Point(-1, -1), BORDER_WRAP));
     EXPECT_ERROR(-215, "ksize.width * ksize.height <= INT_MAX", blur(shorts, dst, Size(65536, 65536)));
+    const Mat wide(1, 1 << 30, KX_8UC2, bytes.data);  // which nobody reads
+    const char* tooLong = "The rows are too long: 2147483652 values with their borders";
+    EXPECT_ERROR(-211, tooLong, blur(wide, dst, Size(3, 1)));
+    EXPECT_ERROR(-211, tooLong, GaussianBlur(wide, dst, Size(3, 1)));
     EXPECT_TRUE(dst.empty());
 }
 

@@ -7,6 +7,7 @@
 // This serves views of larger images, whose surroundings count, and results that lie among the pixels still to be read.
 #pragma once
 
+#include <climits>
 #include <optional>
 #include <vector>
 
@@ -20,6 +21,11 @@ public:
     // For neighbourhoods of `ksize` pixels around their `anchor`. `src` has pixels.
     PaddedRows(const Mat& src, Size ksize, Point anchor, int borderType, const Scalar& value = Scalar())
         : source(src), borderType_(borderType & ~BORDER_ISOLATED), elemSize_(src.elemSize()) {
+        // Kernels count the values of a row by int, and read on by up to a neighbourhood and a few blocks.
+        const int64 beside = int64(ksize.width) - 1, cn = src.channels(), values = (src.cols + beside) * cn;
+        KX_Require(values + beside * cn <= INT_MAX - 1024, Error::OutOfRange,
+                   format("The rows are too long: %lld values with their borders", static_cast<long long>(values)));
+
         // Of the parent's pixels take as many as a neighbourhood may reach, and a mirror image in it; of a wrapped
         // image all.
         const WholeImage whole(src, borderType);
