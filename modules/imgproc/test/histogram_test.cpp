@@ -203,11 +203,12 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
     EXPECT_ERROR(-5, "Either ranges, either uniform ranges should be provided", count(bytes, nullptr, nullptr, false));
     EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
     for (const Mat& single : {bytes, bytes.col(0), bytes.row(0)}) {
-        EXPECT_ERROR(-215, "list.size() == images.total()", calcHist(single, {0}, noArray(), hist, {4}, {0, 4}));
-        EXPECT_ERROR(-215, "list.size() == images.total()",
+        EXPECT_ERROR(-215, "images must be a list, also for a single image",
+                     calcHist(single, {0}, noArray(), hist, {4}, {0, 4}));
+        EXPECT_ERROR(-215, "images must be a list, also for a single image",
                      calcBackProject(single, {0}, Mat(4, 1, KX_32F), hist, {0, 4}));
     }
-    EXPECT_ERROR(-215, "list.size() == images.total()",
+    EXPECT_ERROR(-215, "images must be a list, also for a single image",
                  calcHist(std::vector<float>{1, 2, 3}, {0}, noArray(), hist, {4}, {0, 4}));
     EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes",
                  calcHist(std::vector{bytes}, std::vector(33, 0), noArray(), hist, std::vector(33, 1), {}));

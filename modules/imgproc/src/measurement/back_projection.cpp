@@ -95,9 +95,8 @@ void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels
         hist = Mat(static_cast<int>(sizes.size()), sizes.data(), hist.depth(), hist.data);
     }
     const bool isVector = hist.rows == 1 || hist.cols == 1;
-    const int nimages = static_cast<int>(images.total());
     int dims = hist.dims;
-    const size_t rsz = ranges.size(), csz = channels.size();
+    const size_t nimages = images.total(), rsz = ranges.size(), csz = channels.size();
     KX_Assert(nimages > 0);
     KX_Check(rsz == size_t(dims) * 2 || (rsz == 2 && isVector) || (rsz == 0 && images.depth(0) == KX_8U),
              "rsz == dims*2 || (rsz == 2 && _1d) || (rsz == 0 && images.depth(0) == KX_8U)");
@@ -108,13 +107,13 @@ void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels
         dims = 1;
         if (hist.rows == 1) hist = hist.reshape(0, hist.cols);
     }
+    KX_Check(images.dims() == 1, "images must be a list, also for a single image");
     std::vector<Mat> list;
     images.getMatVector(list);
-    KX_Check(images.dims() == 1, "list.size() == images.total()");  // a single array is no list
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
-    projectDense(list.data(), nimages, csz ? channels.data() : nullptr, hist, dims, dst, rsz ? pairs.data() : nullptr,
-                 scale, true);
+    projectDense(list.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, hist, dims, dst,
+                 rsz ? pairs.data() : nullptr, scale, true);
 }
 
 }  // namespace kx

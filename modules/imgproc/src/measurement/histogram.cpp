@@ -150,18 +150,18 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
 
 void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
               const std::vector<int>& histSize, const std::vector<float>& ranges, bool accumulate) {
-    const int nimages = static_cast<int>(images.total()), dims = static_cast<int>(histSize.size());
-    const size_t rsz = ranges.size(), csz = channels.size();
+    const int dims = static_cast<int>(histSize.size());
+    const size_t nimages = images.total(), rsz = ranges.size(), csz = channels.size();
     KX_Assert(nimages > 0 && dims > 0);
     KX_Check(rsz == 2 * histSize.size() || (rsz == 0 && images.depth(0) == KX_8U),
              "rsz == dims*2 || (rsz == 0 && images.depth(0) == KX_8U)");
     KX_Check(csz == 0 || csz == histSize.size(), "csz == 0 || csz == dims");
+    KX_Check(images.dims() == 1, "images must be a list, also for a single image");
     std::vector<Mat> list;
     images.getMatVector(list);
-    KX_Check(images.dims() == 1, "list.size() == images.total()");  // a single array is no list
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
-    calcHist(list.data(), nimages, csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),
+    calcHist(list.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),
              rsz ? pairs.data() : nullptr, true, accumulate);
 }
 
