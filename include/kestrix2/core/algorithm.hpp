@@ -23,7 +23,8 @@ public:
     virtual bool empty() const;                 // whether there is nothing to work with yet
     void write(const std::shared_ptr<FileStorage>& fs, const std::string& name) const;  // as a map of this name
 
-    // Writes the algorithm to a file, under its default name.
+    // Writes the algorithm to a file, under its default name. This always fails, for want of an emitter: open a storage
+    // that has one (persistence.hpp) and use `write(fs)`, and `read(node)` to get it back.
     virtual void save(const std::string& filename) const;
     virtual std::string getDefaultName() const;
 

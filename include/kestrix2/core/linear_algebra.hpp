@@ -118,6 +118,8 @@ public:
     Mat eigenvectors() const { return eigenvectorsMat; }  // a column each
     Mat eigenvalues() const { return eigenvaluesMat; }
 
+    // By its name a file can't be saved, and loads as empty: open a storage with an emitter or a parser
+    // (persistence.hpp).
     void save(const std::string& filename) const;
     void save(FileStorage& fs) const;
     void load(const std::string& filename);

@@ -1,11 +1,13 @@
 // Structured storages: settings, arrays and learned state as XML, YAML or JSON text.
 //
-//     FileStorage fs("settings.yml", FileStorage::WRITE);
+// The library doesn't bring the text formats themselves: without an emitter writing a value fails, and without a parser
+// every file reads as empty. examples/json_storage.hpp has both for JSON, storage_text.hpp tells how to write others.
+//
+//     FileStorage fs = openJson("settings.json", FileStorage::WRITE);
 //     fs << "threshold" << 3 << "kernel" << kernel << "sizes" << "[" << 5 << 7 << "]";
 //
 // Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it
-// stays on one line. A text that may begin with one of these is written by `write(name, text)`. The library doesn't
-// bring the text formats themselves: see storage_text.hpp for who does.
+// stays on one line. A text that may begin with one of these is written by `write(name, text)`.
 #pragma once
 
 #include <cfloat>
@@ -145,10 +147,11 @@ public:
     FileStorage(const std::string& filename, int flags, const std::string& encoding = std::string());
     virtual ~FileStorage();
 
-    // False if there is no such file; other failures are errors.
+    // False if the file can't be opened, for whatever reason; `<<` does nothing then. Other failures are errors, as is
+    // a text to read that begins with a blank or '['.
     virtual bool open(const std::string& filename, int flags, const std::string& encoding = std::string());
     virtual bool isOpened() const;
-    virtual void release();
+    virtual void release();  // an error if the disk is full, of which the destructor says nothing
     virtual std::string releaseAndGetString();
     int getFormat() const;
 

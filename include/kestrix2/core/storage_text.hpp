@@ -1,7 +1,8 @@
 // For those who bring a text format: how a storage hands over what it writes, and takes what is read.
 //
-// Set an emitter or a parser on `storage.p` before it is opened. Without an emitter nothing but the frame of a file can
-// be written; without a parser a storage that is read stays empty, until nodes are added to its root:
+// Set an emitter or a parser on `storage.p` before it is opened, as examples/json_storage.hpp does for JSON. Without an
+// emitter nothing but the frame of a file can be written; without a parser a storage that is read stays empty, until
+// nodes are added to its root:
 //
 //     FileStorage fs("{}", FileStorage::READ | FileStorage::MEMORY);
 //     FileNode root(&fs, 0), map = fs.p->addNode(root, "", FileNode::MAP, nullptr, 0);
@@ -26,22 +27,25 @@ struct StructFrame {
     int indent = 0;  // of its lines
 };
 
-// Turns values into text, with the line buffer of the storage. Keys are null or empty in sequences.
+// Turns values into text, with the line buffer of the storage. Keys are null or empty in sequences. With each value it
+// clears FileNode::EMPTY in `getCurrentStruct()->flags`, which tells it where commas go.
 class KX_API FileStorageEmitter {
 public:
     virtual ~FileStorageEmitter() = default;
+    // The type name, if there is one, is for the emitter to write, except in JSON: there the storage adds it to a map
+    // as the text "type_id".
     virtual StructFrame startWriteStruct(const StructFrame& parent, const char* key, int flags,
                                          const char* typeName) = 0;
     virtual void endWriteStruct(const StructFrame& frame) = 0;
     virtual void write(const char* key, int value) = 0;
     virtual void write(const char* key, double value) = 0;
     virtual void write(const char* key, const char* value, bool quote) = 0;
-    virtual void writeScalar(const char* key, const char* text) = 0;
+    virtual void writeScalar(const char* key, const char* text) = 0;  // a number, also .Nan, .Inf and -.Inf
     virtual void writeComment(const char* comment, bool eolComment) = 0;
 };
 
-// Reads lines with `gets` and adds nodes. nextBase64Row finds the characters of the next row from `ptr` on; false or an
-// empty row ends them.
+// Reads lines with `gets` and adds nodes. If `parse` returns false, the storage is open and empty. nextBase64Row finds
+// the characters of the next row from `ptr` on; false or an empty row ends them.
 class KX_API FileStorageParser {
 public:
     virtual ~FileStorageParser() = default;
@@ -59,7 +63,8 @@ public:
     bool open(const char* filename, int flags, const char* encoding);
     void release(std::string* out = nullptr);
 
-    // Text. `gets` reads the next line into the buffer, or returns null.
+    // Text. `gets` reads the next line into the buffer, or returns null. The zero behind it is at bufferEnd() - 1;
+    // others are part of the line.
     void puts(const char* text);
     char* gets();
     bool eof() const;

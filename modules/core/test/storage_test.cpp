@@ -1,6 +1,7 @@
 #include <cmath>
 #include <fstream>
 
+#include "../../../examples/json_storage.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "storages.hpp"
 
@@ -13,6 +14,9 @@ std::string contents(const std::string& path) {
     std::ifstream in(path, std::ios::binary);
     return {std::istreambuf_iterator<char>(in), {}};
 }
+
+constexpr const char* noEmitter =
+    "The storage has no emitter for its text format: values can't be written. Set p->text_emitter before opening it";
 
 }  // namespace
 
@@ -195,7 +199,7 @@ TEST(Storage, WrongUse) {
     EXPECT_ERROR(-2, "No element name has been given", fs << 3);
     EXPECT_ERROR(-2, "Incorrect element name 1a; should start with a letter or '_'", fs << "1a");
     EXPECT_ERROR(-2, "The closing ']' does not match the opening '}'", fs << "]");
-    EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", fs << "a" << 3);
+    EXPECT_ERROR(-213, noEmitter, fs << "a" << 3);
     EXPECT_ERROR(-5, "Some collection type: FileNode::SEQ or FileNode::MAP must be specified",
                  fs.startWriteStruct("a", 0));
     EXPECT_ERROR(-215, "!fs_impl->write_stack.empty()", fs << "}");
@@ -213,10 +217,10 @@ TEST(Storage, ObjectsThatCannotBeSaved) {
     };
     for (const auto& save : saves) {
         EXPECT_ERROR(-2, "File can't be opened for writing!", save(missing));
-        EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", save(path));
+        EXPECT_ERROR(-213, noEmitter, save(path));
         EXPECT_FALSE(std::ifstream(path));
         std::ofstream(path) << "precious";
-        EXPECT_ERROR(-213, "The storage has no emitter for its text format: values can't be written", save(path));
+        EXPECT_ERROR(-213, noEmitter, save(path));
         EXPECT_EQ(contents(path), "precious");
         std::remove(path.c_str());
     }
@@ -280,6 +284,9 @@ TEST(Storage, TextOfNumbers) {
     EXPECT_TRUE(std::isnan(parsed(".NaN").first));
     EXPECT_EQ(parsed("0." + std::string(400, '0') + "1").first, 0);
     EXPECT_ERROR(-212, "(0): Bad format of floating-point constant", parsed("1.5x"));
+    const std::unique_ptr<char[]> line(new char[4]{'2', '.', '5', ','});  // what follows isn't read: it may be long
+    char* end = nullptr;
+    EXPECT_EQ(in.p->strtod(line.get(), &end), 2.5);
 
     in.p->text_parser = std::make_shared<Parser>(in.p.get());
     FileNode root(&in, 0), list = in.p->addNode(root, "", FileNode::SEQ, nullptr, 0);
@@ -306,4 +313,61 @@ TEST(Storage, Formats) {
     EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("d2147483639u"));
     EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("0u"));
     EXPECT_ERROR(-5, "Invalid data type specification", fs::calcStructSize("3x"));
+}
+
+TEST(Json, ValuesComeBack) {
+    const std::string path = testing::TempDir() + "values.json", name = "{ \"a\\b\"\n\x01 \xC3\xA9";
+    Mat numbers(20, 30, KX_64F), small(3, 3, KX_32FC2);
+    randu(numbers, -1e9, 1e9);
+    randu(small, -1, 1);
+    numbers.at<double>(0, 1) = INFINITY;
+    numbers.at<double>(0, 2) = -INFINITY;
+    numbers.at<double>(0, 3) = 5e-324;
+    FileStorage out = openJson(path, FileStorage::WRITE);
+    out << "numbers" << numbers << "empty"
+        << "["
+        << "]"
+        << "list"
+        << "[:" << INT_MIN << 2147483648.0 << NAN << "]";
+    out.release();
+    out = openJson(path, FileStorage::APPEND);
+    out.write("name", name);
+    out << "small" << small;
+    out.release();
+
+    const FileStorage in = openJson(path, FileStorage::READ);
+    EXPECT_TRUE(same(in["numbers"].mat(), numbers));
+    EXPECT_TRUE(same(in["small"].mat(), small));
+    EXPECT_EQ(in["name"].string(), name);
+    EXPECT_EQ(in["empty"].size(), 0);
+    EXPECT_EQ(int(in["list"][0]), INT_MIN);
+    EXPECT_EQ(double(in["list"][1]), 2147483648.0);
+    EXPECT_TRUE(std::isnan(double(in["list"][2])));
+    std::remove(path.c_str());
+}
+
+TEST(Json, TextsOfOthers) {
+    const auto parsed = [](const std::string& text) { return openJson(text, FileStorage::READ | FileStorage::MEMORY); };
+    const FileStorage in = parsed(R"({"a":[true,null,-0.5E+1],"none":null,
+        "text":"\u00e9\u20ac\ud83d\ude00\/\t\ud83d"})");
+    EXPECT_EQ(int(in["a"][0]), 1);
+    EXPECT_TRUE(in["a"][1].isNone());
+    EXPECT_EQ(double(in["a"][2]), -5);
+    EXPECT_TRUE(in["none"].empty());
+    EXPECT_EQ(in["text"].string(), "\xC3\xA9\xE2\x82\xAC\xF0\x9F\x98\x80/\t\xEF\xBF\xBD");
+    const int depth = 100000;
+    EXPECT_EQ(parsed("{\"a\":" + std::string(depth, '[') + std::string(depth, ']') + "}")["a"].size(), 1);
+
+    const std::pair<const char*, const char*> damaged[] = {
+        {"{\n\"a\": 1,\n", "(2): Expected a text in quotes in column 9"},
+        {"{\n\"a\": [1, 2\n}", "(3): Expected ',' in column 1"},
+        {"{\"a\": 1}\n\n}", "(3): Expected the end of the file in column 1"},
+        {"{\"a\":\n\"b\n\"}", "(2): Expected a closing quote in column 3"},
+        {"{\"a\": \"\\u12", "(1): Expected a character in column 8"},
+        {"{\"a\": 01}", "(1): Expected a value in column 7"},
+        {"{\"a\": 1.}", "(1): Expected a value in column 7"},
+        {"{\"a\": 1e}", "(1): Bad format of floating-point constant"},
+        {"{\"a\" 1}", "(1): Expected ':' in column 6"},
+    };
+    for (const auto& [text, message] : damaged) EXPECT_ERROR(-212, message, parsed(text)) << text;
 }

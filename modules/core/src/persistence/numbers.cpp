@@ -143,7 +143,8 @@ double FileStorage::Impl::strtod(char* text, char** end) {
     while (*start == ' ' || ('\t' <= *start && *start <= '\r')) start++;
     if (*start == '+' && start[1] != '-') start++;
     double value = 0;
-    const char* const last = start + std::strlen(start);
+    const char* last = start;  // the rest of a long line would take long to measure
+    while (isLetter(*last) || ('0' <= *last && *last <= '9') || (*last && std::strchr("+-._()", *last))) last++;
     const auto [ptr, status] = std::from_chars(start, last, value);
     if (status == std::errc::result_out_of_range) {
         const std::string_view number(start, ptr - start);

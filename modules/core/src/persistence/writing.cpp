@@ -21,7 +21,8 @@ const char* textOrNull(const std::string& text) { return text.empty() ? nullptr 
 FileStorageEmitter& FileStorage::Impl::emitter(const char* function) {
     KX_AssertIn(function, write_mode);
     KX_RequireIn(function, text_emitter, Error::NotImplemented,
-                 "The storage has no emitter for its text format: values can't be written");
+                 "The storage has no emitter for its text format: values can't be written. Set p->text_emitter before "
+                 "opening it");
     return *text_emitter;
 }
 
