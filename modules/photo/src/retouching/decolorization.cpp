@@ -16,6 +16,7 @@ namespace kx {
 
 namespace {
 
+// `cvtColor` has no Lab and raises: everything here ends at the first call with `toLab`.
 constexpr int toLab = 44, fromLab = 56;
 
 // The powers of blue, green and red in each term.
