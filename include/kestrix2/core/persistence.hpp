@@ -7,7 +7,12 @@
 //     fs << "threshold" << 3 << "kernel" << kernel << "sizes" << "[" << 5 << 7 << "]";
 //
 // Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it
-// stays on one line. A text that may begin with one of these is written by `write(name, text)`.
+// stays on one line. A text that may begin with one of these is written by `write(name, text)`. Numbers are `int`,
+// `float` or `double`; a vector of them is written as `Mat(v)`. Reading goes by name, without `>>`:
+//
+//     const FileStorage fs = openJson("settings.json", FileStorage::READ);
+//     const int threshold = fs["threshold"], first = fs["sizes"][0];
+//     const Mat kernel = fs["kernel"].mat();
 #pragma once
 
 #include <cfloat>

@@ -3,9 +3,11 @@
 //     createAlignMTB()->process(images, images);                         // hand-held: move them over each other
 //     createCalibrateDebevec()->process(images, response, times);        // how the camera answers to light
 //     createMergeDebevec()->process(images, radiance, times, response);  // the light itself, as 32F
-//     createTonemap(2.2f)->process(radiance, picture);                   // back to 0..1
+//     createTonemapReinhard(2.2f)->process(radiance, picture);           // back to 0..1
+//     picture.convertTo(picture, KX_8U, 255);                            // and to the pixels of a file
 //
-// or without exposure times: createMergeMertens()->process(images, picture).
+// or, without exposure times, createMergeMertens()->process(images, picture) in place of the three in the middle. What
+// is white even in the shortest exposure may come out tinted: take a shorter one.
 //
 // Exposures are 8U images of one size and type, in any order, with 3 channels for aligning; `times` holds an exposure
 // time of 32F for each, in any unit. Every step is an object with settings, which `Algorithm::write` and `read` store
