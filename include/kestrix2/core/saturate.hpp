@@ -132,6 +132,30 @@ std::conditional_t<std::is_arithmetic_v<N>, N, T> asNumber(T& v);
 template <class T, class... None>
 std::conditional_t<std::is_convertible_v<T, double>, double, T> asNumber(T& v, None...);
 
+template <class T>
+using Number = decltype(detail::asNumber(std::declval<T&>()));
+
+// Whether S turns into an F without narrowing, as whole numbers never do.
+template <class S, class F, class = F>
+constexpr bool fits = false;
+template <class S, class F>
+constexpr bool fits<S, F, decltype(F{std::declval<S&>()})> = true;
+
+// What B is taken as beside A. Beside a number, classes with a minus of their own are numbers, too.
+template <class A, class B>
+using Beside = std::conditional_t<std::is_arithmetic_v<A> && std::is_class_v<B> && std::is_convertible_v<B&, A>,
+                                  std::conditional_t<fits<B, double> || fits<B, long double>, double, A>, B>;
+template <class T, class S>
+using Common = std::common_type_t<Number<T>, Beside<Number<T>, Number<S>>>;
+
+// Hold if S can be a factor or divisor of T's: if what comes out turns into a T again.
+template <class T, class R>
+using IfResult = decltype(static_cast<std::conditional_t<std::is_integral_v<T>, float, T>>(std::declval<R>()));
+template <class T, class S, class C = Common<T, S>>
+using IfFactor = IfResult<T, decltype(std::declval<C>() * std::declval<C>())>;
+template <class T, class S, class C = Common<T, S>>
+using IfDivisor = IfResult<T, decltype(std::declval<C>() / std::declval<C>())>;
+
 // s may be a number of another type. Unless both are integers, they are taken in their common type.
 template <class T, class S>
 constexpr T times(T v, S s) {
@@ -142,21 +166,21 @@ constexpr T times(T v, S s) {
         const bool overflows = __builtin_mul_overflow(v, s, &r);
         return clamped(overflows, r, (v < 0) != (s < 0));
     } else {
-        using Common = std::common_type_t<decltype(detail::asNumber(v)), decltype(detail::asNumber(s))>;
-        return saturate_cast<T>(static_cast<Common>(v) * static_cast<Common>(s));
+        using C = Common<T, S>;
+        return saturate_cast<T>(static_cast<C>(v) * static_cast<C>(s));
     }
 }
 template <class T, class S>
 constexpr T over(T v, S s) {
-    using Common = Wide<std::common_type_t<decltype(detail::asNumber(v)), decltype(detail::asNumber(s))>>;
-    if constexpr (std::is_integral_v<Common> && (sizeof(T) == 8 || sizeof(S) == 8)) {  // may have no type in common
+    using C = Wide<Common<T, S>>;
+    if constexpr (std::is_integral_v<C> && (sizeof(T) == 8 || sizeof(S) == 8)) {  // may have no type in common
         const auto magnitude = [](auto x) { return x < 0 ? 0 - static_cast<uint64>(x) : static_cast<uint64>(x); };
         const bool isNegative = (v < 0) != (s < 0);
         T r = 0;
         const bool overflows = __builtin_mul_overflow(magnitude(v) / magnitude(s), isNegative ? -1 : 1, &r);
         return clamped(overflows, r, isNegative);
     } else {
-        return saturate_cast<T>(static_cast<Common>(v) / static_cast<Common>(s));
+        return saturate_cast<T>(static_cast<C>(v) / static_cast<C>(s));
     }
 }
 

@@ -98,11 +98,11 @@ struct Size_ {
 
     constexpr Size_& operator+=(const Size_& s) { return *this = *this + s; }
     constexpr Size_& operator-=(const Size_& s) { return *this = *this - s; }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     constexpr Size_& operator*=(U s) {
         return *this = *this * s;
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     constexpr Size_& operator/=(U s) {
         return *this = *this / s;
     }
@@ -116,15 +116,15 @@ struct Size_ {
     friend constexpr Size_ operator-(const Size_& a, const Size_& b) {
         return {detail::minus(a.width, b.width), detail::minus(a.height, b.height)};
     }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Size_ operator*(const Size_& a, U s) {
         return {detail::times(a.width, s), detail::times(a.height, s)};
     }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Size_ operator*(U s, const Size_& a) {
         return a * s;
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     friend constexpr Size_ operator/(const Size_& a, U s) {
         return {detail::over(a.width, s), detail::over(a.height, s)};
     }
@@ -181,11 +181,11 @@ struct Point_ {
 
     constexpr Point_& operator+=(const Point_& p) { return *this = *this + p; }
     constexpr Point_& operator-=(const Point_& p) { return *this = *this - p; }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     constexpr Point_& operator*=(U s) {
         return *this = *this * s;
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     constexpr Point_& operator/=(U s) {
         return *this = *this / s;
     }
@@ -198,11 +198,11 @@ struct Point_ {
         return {detail::minus(a.x, b.x), detail::minus(a.y, b.y)};
     }
     friend constexpr Point_ operator-(const Point_& a) { return {detail::minus(a.x), detail::minus(a.y)}; }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Point_ operator*(const Point_& a, U s) {
         return {detail::times(a.x, s), detail::times(a.y, s)};
     }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Point_ operator*(U s, const Point_& a) {
         return a * s;
     }
@@ -213,7 +213,7 @@ struct Point_ {
         using Result = std::conditional_t<m == 2, Point_<W>, Vec<W, m>>;
         return Result(Matx<W, m, 2>(a) * Vec<W, 2>(p));
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     friend constexpr Point_ operator/(const Point_& a, U s) {
         return {detail::over(a.x, s), detail::over(a.y, s)};
     }
@@ -274,11 +274,11 @@ struct Point3_ {
 
     constexpr Point3_& operator+=(const Point3_& p) { return *this = *this + p; }
     constexpr Point3_& operator-=(const Point3_& p) { return *this = *this - p; }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     constexpr Point3_& operator*=(U s) {
         return *this = *this * s;
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     constexpr Point3_& operator/=(U s) {
         return *this = *this / s;
     }
@@ -295,11 +295,11 @@ struct Point3_ {
     friend constexpr Point3_ operator-(const Point3_& a) {
         return {detail::minus(a.x), detail::minus(a.y), detail::minus(a.z)};
     }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Point3_ operator*(const Point3_& a, U s) {
         return {detail::times(a.x, s), detail::times(a.y, s), detail::times(a.z, s)};
     }
-    template <class U>
+    template <class U, class = detail::IfFactor<T, U>>
     friend constexpr Point3_ operator*(U s, const Point3_& a) {
         return a * s;
     }
@@ -310,7 +310,7 @@ struct Point3_ {
         using Result = std::conditional_t<m == 3, Point3_<W>, Vec<W, m>>;
         return Result(Matx<W, m, 3>(a) * Vec<W, 3>(p));
     }
-    template <class U>
+    template <class U, class = detail::IfDivisor<T, U>>
     friend constexpr Point3_ operator/(const Point3_& a, U s) {
         return {detail::over(a.x, s), detail::over(a.y, s), detail::over(a.z, s)};
     }

@@ -53,6 +53,15 @@ constexpr Vec2f changed = [] {
 }();
 static_assert(changed == Vec2f(7, 8), "those that change their first operand, too");
 
+struct Turn {
+    constexpr Turn(double) {}
+};
+template <class T>
+constexpr Point_<T> operator*(const Turn&, const Point_<T>& p) {
+    return {-p.y, p.x};
+}
+static_assert(Turn(90) * Point(1, 2) == Point(-2, 1), "what is no number is no factor");
+
 }  // namespace caller
 
 // Fractions and large numbers count before the result is rounded.
@@ -97,7 +106,24 @@ struct SeveralNumbers {
     operator double() const { return 2.5; }
 };
 
+template <class T>
+struct OwnMinus {
+    T v;
+    operator T() const { return v; }
+    OwnMinus operator-() const { return {-v}; }
+};
+
+// A length, whose ratio is a plain number.
+struct Meters {
+    Meters(double v_) : v(v_) {}
+    double v;
+    friend double operator/(Meters a, Meters b) { return a.v / b.v; }
+};
+
 TEST(Types, ClassesAreFactors) {
+    EXPECT_EQ(Point(10, 20) / Meters(4), Point(2, 5));
+    EXPECT_EQ(Point(2, 4) * OwnMinus<double>{2.5}, Point(5, 10));
+    EXPECT_EQ(Point(7, 9) / OwnMinus<int>{2}, Point(3, 4));
     const SeveralNumbers factor;
     EXPECT_EQ(Point(2, -4) * factor, Point(5, -10));
     EXPECT_EQ(factor * Point3f(1, 2, 3), Point3f(2.5f, 5, 7.5f));
