@@ -19,6 +19,8 @@ BENCH(color) {
         {"color: from YCrCb", COLOR_YCRCB_TO_BGR, 3},
         {"color: to YUV", COLOR_BGR_TO_YUV, 3},
         {"color: from YUV", COLOR_YUV_TO_BGR, 3},
+        {"color: multiplied by alpha", COLOR_RGBA_TO_PREMULTIPLIED, 4},
+        {"color: divided by alpha", COLOR_PREMULTIPLIED_TO_RGBA, 4},
         {"color: mosaic, means", COLOR_RGGB_TO_BGR, 1},
         {"color: mosaic to gray", COLOR_RGGB_TO_GRAY, 1},
         {"color: mosaic along edges", COLOR_RGGB_TO_BGR_EDGE_AWARE, 1},
@@ -32,6 +34,13 @@ BENCH(color) {
         cvtColor(src, dst, c.code);
         measure(c.name, bytes(src, dst), [&] { cvtColor(src, dst, c.code); });
     }
+    for (const Size size : {Size(100000, 1), Size(1, 100000)}) {
+        Mat src(size, KX_8UC3, Scalar::all(7)), dst;
+        cvtColor(src, dst, COLOR_BGR_TO_GRAY);
+        measure(size.height == 1 ? "color: a row to gray" : "color: a column to gray", bytes(src, dst),
+                [&] { cvtColor(src, dst, COLOR_BGR_TO_GRAY); });
+    }
+
     Mat frame(1620, 1920, KX_8U), dst;
     RNG(1).fill(frame, RNG::UNIFORM, 0, 256);
     cvtColor(frame, dst, COLOR_NV12_TO_BGR);

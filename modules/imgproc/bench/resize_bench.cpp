@@ -29,6 +29,8 @@ BENCH(resize) {
         {"to 720p, Lanczos", Size(1280, 720), INTER_LANCZOS4},
         {"to 720p, fixed point", Size(1280, 720), INTER_LINEAR_FIXED_POINT},
         {"to half", Size(960, 540), INTER_LINEAR},
+        {"to half the width", Size(960, 1080), INTER_AREA},
+        {"to half the height", Size(1920, 540), INTER_AREA},
         {"to a third", Size(640, 360), INTER_AREA},
         {"to 300 x 200, bilinear", Size(300, 200), INTER_LINEAR},
         {"to 300 x 200, area", Size(300, 200), INTER_AREA},

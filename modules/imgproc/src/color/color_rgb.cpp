@@ -278,7 +278,11 @@ void cvtRGBAtoMultipliedRGBA(const uchar* src, size_t srcStep, uchar* dst, size_
 void cvtMultipliedRGBAtoRGBA(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height) {
     forSinglePixels(src, srcStep, 4, dst, dstStep, 4, width, height, [](const uchar* s, uchar* d) {
         const int a = s[3];
-        for (int c = 0; c < 3; c++) d[c] = a ? saturate_cast<uchar>((s[c] * 255 + a / 2) / a) : 0;
+        const float divisor = static_cast<float>(a ? a : INT_MAX);  // no quotient is rounded up to a whole number
+        for (int c = 0; c < 3; c++) {
+            const float quotient = static_cast<float>(s[c] * 255 + a / 2) / divisor;
+            d[c] = static_cast<uchar>(std::min(static_cast<int>(quotient), 255));
+        }
         d[3] = static_cast<uchar>(a);
     });
 }

@@ -62,6 +62,14 @@ Conversion::Conversion(InputArray _src, OutputArray _dst, int dcn, const Choice&
         dst = createOutput(_dst, src, type, {&src});  // perhaps in place
     else
         dst = createOutput(_dst, sz.height, sz.width, type, {&src});
+
+    // Rows of a few pixels are joined, or beginning them would take most of the time. The last digits of floats depend
+    // on where rows begin.
+    const bool isExact = size == FrameSize::AsSource && depth != KX_32F;
+    if (isExact && src.cols < 32 && src.total() < 1 << 28 && src.isContinuous() && dst.isContinuous()) {
+        src = src.reshape(0, 1);
+        dst = dst.reshape(0, 1);
+    }
 }
 
 }  // namespace kx

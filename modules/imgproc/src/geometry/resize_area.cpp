@@ -210,6 +210,27 @@ int halve(const T* upper, const T* lower, T* dst, int n, int cn) {
     }
 }
 
+// The same for blocks of two pixels, beside each other or one above the other.
+template <class T>
+int averagePairs(const T* src, size_t step, const Block& block, T* dst, int n) {
+    const auto mean = [](T a, T b) {
+        if constexpr (std::is_integral_v<T>)
+            return static_cast<T>((a + b + ((a + b) >> 1 & 1)) >> 1);  // halves to the even one
+        else
+            return (T() + a + b) * T(0.5);
+    };
+    if (block.height == 2) {
+        for (int x = 0; x < n * block.cn; x++) dst[x] = mean(src[x], src[step + x]);
+        return n;
+    }
+    if (block.cn > 4) return 0;
+    withChannels<1, 2, 3, 4>(block.cn, [&]<int cn>() {
+        for (int x = 0; x < n; x++)
+            for (int c = 0; c < cn; c++) dst[x * cn + c] = mean(src[2 * x * cn + c], src[(2 * x + 1) * cn + c]);
+    });
+    return n;
+}
+
 template <class T>
 void resizeBlocks(const Resizing& r) {
     const Block block{kxRound(r.stepX), kxRound(r.stepY), r.cn};
@@ -228,7 +249,9 @@ void resizeBlocks(const Resizing& r) {
         const T* const src = r.srcRow<T>(static_cast<int>(top));
         const auto at = [=](int x) { return size_t(x) * block.width * cn; };
         const int whole = height == block.height ? inside : 0;
-        int x = isHalf ? halve(src, src + step, dst, whole, cn) : 0;
+        int x = isHalf              ? halve(src, src + step, dst, whole, cn)
+                : block.area() == 2 ? averagePairs(src, step, block, dst, whole)
+                                    : 0;
         if constexpr (std::is_integral_v<T>)
             if (isExact && x < whole) {
                 exactMeans(src + at(x), step, block, sums.data(), dst + x * cn, whole - x);
