@@ -40,7 +40,7 @@ BENCH(resize) {
     const struct {
         const char* name;
         int type;
-    } types[] = {{"8U", KX_8U}, {"8UC3", KX_8UC3}, {"8UC4", KX_8UC4}, {"32F", KX_32F}};
+    } types[] = {{"8U", KX_8U}, {"8UC3", KX_8UC3}, {"8UC4", KX_8UC4}, {"16U", KX_16U}, {"32F", KX_32F}};
     for (const auto& [typeName, type] : types) {
         const Mat src = image(type);
         for (const auto& c : cases) {

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdlib>
+#include <limits>
 
 #include "core/src/numbers/interleave.hpp"
 #include "core/src/numbers/tables.hpp"
@@ -339,27 +340,29 @@ private:
     const Cells& columns_;
 };
 
-// The same for bytes, eight means at once. Cells of fewer pixels than others get some of weight 0.
-template <>
-class ShrunkRows<uchar> {
+// The same for all but doubles, eight means at once. Cells of fewer pixels than others get some of weight 0.
+template <class T>
+class PickedRows {
 public:
-    ShrunkRows(const Resizing& r, const Cells& columns)
+    PickedRows(const Resizing& r, const Cells& columns)
         : r_(r),
-          isNarrow_(columns.most() <= 2),
-          taps_(isNarrow_ ? 2 : (columns.most() + 3) / 4 * 4),
+          isNarrow_(sizeof(T) == 1 && columns.most() <= 2),
+          taps_(isNarrow_ ? 2 : (columns.most() + perLane - 1) / perLane * perLane),
           count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
           weights_(count_ * taps_),
-          bytes_(count_ * taps_, r.from.width * r.cn, [&](int* places) {
+          bytes_(count_ * taps_ * sizeof(T), r.from.width * r.cn * int(sizeof(T)), [&](int* places) {
               r.forElements(count_, [&](size_t i, int x, int channel) {
                   const auto* s = columns.begin(x);
                   float weight = s->weight;
                   for (int k = 0; k < taps_; k++) {
-                      // In a lane of 32 bits lie four pixels of one cell; or two, and two of the cell 4 elements on.
-                      const size_t block = isNarrow_ ? i / 16 : i / 8 * (taps_ / 4) + k / 4;
-                      const size_t byte = isNarrow_ ? i % 8 / 4 * 2 + k : k % 4;
+                      // A lane of 32 bits holds pixels of one cell; or two bytes, and two of the cell 4 elements on.
+                      const size_t block = isNarrow_ ? i / 16 : i / 8 * (taps_ / perLane) + k / perLane;
+                      const size_t part = isNarrow_ ? i % 8 / 4 * 2 + k : k % perLane;
                       const size_t lane = isNarrow_ ? i % 16 / 8 * 4 + i % 4 : i % 8;
-                      places[block * 32 + lane * 4 + byte] = s->pixel * r.cn + channel;
-                      weights_[block * 32 + byte * 8 + lane] = weight;
+                      int* const place = places + block * 32 + lane * 4 + part * sizeof(T);
+                      for (int b = 0; b < int(sizeof(T)); b++)
+                          place[b] = (s->pixel * r.cn + channel) * int(sizeof(T)) + b;
+                      weights_[(block * perLane + part) * 8 + lane] = weight;
                       if (s + 1 < columns.end(x))
                           weight = (++s)->weight;
                       else
@@ -376,18 +379,26 @@ public:
     }
 
 private:
+    static constexpr int perLane = 4 / sizeof(T);
+
     template <int n>
     void make(const uchar* const (&src)[n], float* const (&dst)[n]) const {
         using namespace simd;
         const float* const weights = weights_.data();
-        const auto pixel = [](u8x32 v, auto k) {
-            return toFloat(as<s32x8>((as<u32x8>(v) >> (8 * k)) & splat<u32x8>(255)));
+        const auto pixel = [](u8x32 v, auto k) KX_INLINED {
+            constexpr int bits = 8 * sizeof(T);
+            if constexpr (std::is_same_v<T, float>)
+                return as<f32x8>(v);
+            else if constexpr (std::is_signed_v<T>)
+                return toFloat((as<s32x8>(v) << (32 - bits - bits * k)) >> (32 - bits));
+            else
+                return toFloat(as<s32x8>((as<u32x8>(v) >> (bits * k)) & splat<u32x8>(std::numeric_limits<T>::max())));
         };
         if (isNarrow_) {
-            return bytes_.pick(src, [=](size_t i, const u8x32(&v)[1][n]) {
+            return bytes_.pick(src, [=](size_t i, const u8x32(&v)[1][n]) KX_INLINED {
                 f32x8 w[4];
                 for (int k = 0; k < 4; k++) w[k] = load<f32x8>(weights + i * 32 + k * 8);
-                unrolled<n>([&](auto r) {
+                unrolled<n>([&](auto r) KX_INLINED {
                     const auto weigh = [&](auto k) { return pixel(v[0][r], k) * w[k]; };
                     const f32x8 a = fma(pixel(v[0][r], 1), w[1], weigh(0)), b = fma(pixel(v[0][r], 3), w[3], weigh(2));
                     store(dst[r] + i * 16, lowHalves(a, b));
@@ -398,14 +409,19 @@ private:
         size_t at = 0;
         int tap = 0;
         f32x8 sum[n] = {};
-        bytes_.pick(src, [&](size_t i, const u8x32(&v)[1][n]) {
-            unrolled<n>([&](auto r) {
+        bytes_.pick(src, [&](size_t i, const u8x32(&v)[1][n]) KX_INLINED {
+            unrolled<n>([&](auto r) KX_INLINED {
                 if (tap == 0) sum[r] = f32x8{};
-                unrolled<4>(
-                    [&](auto k) { sum[r] = fma(pixel(v[0][r], k), load<f32x8>(weights + i * 32 + k * 8), sum[r]); });
+                unrolled<perLane>([&](auto k) KX_INLINED {
+                    const f32x8 weight = load<f32x8>(weights + (i * perLane + k) * 8);
+                    if constexpr (std::is_same_v<T, float>)  // Infinity times 0 would count
+                        sum[r] = select(weight != f32x8(), fma(pixel(v[0][r], k), weight, sum[r]), sum[r]);
+                    else
+                        sum[r] = fma(pixel(v[0][r], k), weight, sum[r]);
+                });
                 store(dst[r] + at, sum[r]);
             });
-            if ((tap += 4) == taps_) {
+            if ((tap += perLane) == taps_) {
                 tap = 0;
                 at += 8;
             }
@@ -432,11 +448,10 @@ void finish(const S* a, S weightA, const S* b, S weightB, T* dst, int width) {
     }
 }
 
-template <class T>
-void resizeArea(const Resizing& r) {
+template <class T, class Rows>
+void resizeArea(const Resizing& r, const Cells& columns, const Cells& lines) {
     using S = Mean<T>;
-    const Cells columns(r.from.width, r.to.width, r.stepX), lines(r.from.height, r.to.height, r.stepY);
-    const ShrunkRows<T> rows(r, columns);
+    const Rows rows(r, columns);
 
     // Rows are made in pairs. The one before them is kept, as two cells may share it.
     const int width = r.to.width * r.cn;
@@ -469,6 +484,18 @@ void resizeArea(const Resizing& r) {
         }
         finish(sum, S(1), row(last->pixel), S(last->weight), dst, width);
     }
+}
+
+template <class T>
+void resizeArea(const Resizing& r) {
+    const Cells columns(r.from.width, r.to.width, r.stepX), lines(r.from.height, r.to.height, r.stepY);
+    if constexpr (sizeof(T) <= 4) {
+        // Picking is slow where a few means come from far apart, and planning it takes as long as many rows.
+        const bool areClose = columns.most() <= 4 && r.cn * sizeof(T) <= 8,
+                   areMany = std::min(r.to.width, r.to.height) >= 32;
+        if (sizeof(T) == 1 || (areClose && areMany)) return resizeArea<T, PickedRows<T>>(r, columns, lines);
+    }
+    resizeArea<T, ShrunkRows<T>>(r, columns, lines);
 }
 
 }  // namespace
