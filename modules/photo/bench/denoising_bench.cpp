@@ -52,4 +52,8 @@ BENCH(inpainting) {
                 [&] { inpaint(image, scratches, dst, 3, INPAINT_NS); });
         measure(name + ", a hole", copyOf(image), [&] { inpaint(image, hole, dst); });
     }
+    const Mat photograph(3000, 4000, KX_8UC3, Scalar(9, 99, 199));
+    Mat spots(photograph.size(), KX_8U, Scalar(0));
+    for (const Point p : {Point(50, 90), Point(3900, 2800)}) spots(Rect(p, Size(20, 20))).setTo(255);
+    measure("inpainting: 8UC3, spots of a photograph", copyOf(photograph), [&] { inpaint(photograph, spots, dst); });
 }

@@ -175,6 +175,20 @@ TEST(Inpainting, AsDefined) {
         }
 }
 
+// Whether they are filled together or one by one.
+TEST(Inpainting, HolesAtAnyDistance) {
+    const Mat src = noise({40, 40}, KX_8UC1);
+    Mat dst;
+    for (int distance = 1; distance < 20; distance++)
+        for (int method : {INPAINT_TELEA, INPAINT_NS}) {
+            Mat mask(src.size(), KX_8U, Scalar(0));
+            for (const Point p : {Point(9, 8), Point(10 + distance, 9), Point(8, 11 + distance)})
+                mask(Rect(p, Size(2, 3))).setTo(255);
+            inpaint(src, mask, dst, 2, method);
+            EXPECT_TRUE(same(dst, Reference<uchar>(src, mask, 2, method).image)) << distance << " by " << method;
+        }
+}
+
 TEST(Inpainting, NothingToFillOrToFillFrom) {
     const Mat src = noise({9, 9}, KX_8UC1);
     Mat dst;

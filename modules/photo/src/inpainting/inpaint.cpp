@@ -14,8 +14,8 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/saturate.hpp"
-#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/morphology.hpp"
 #include "kestrix2/photo/retouching.hpp"
 
@@ -300,30 +300,8 @@ void fill(Mat& image, const Planes& planes, uchar* state, float* time, Front& fr
         Filler<T, cn, INPAINT_NS>(image, planes, state, time).run(front, near);
 }
 
-}  // namespace
-
-void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaintRadius, int flags) {
-    constexpr auto function = "ikxInpaint";
-    Mat src = _src.getMat(), mask = _mask.getMat();
-    for (const Mat& m : {src, mask})
-        KX_RequireIn("kxGetMat", !m.empty() && m.dims <= 2, Error::BadFlag, "Unrecognized or unsupported array type");
-    KX_RequireIn(function, src.size() == mask.size(), Error::UnmatchedSizes,
-                 "All the input and output images must have the same size");
-    const int type = src.type();
-    KX_RequireIn(
-        function, type == KX_8UC1 || type == KX_16UC1 || type == KX_32FC1 || type == KX_8UC3, Error::UnsupportedFormat,
-        "8-bit, 16-bit unsigned or 32-bit float 1-channel and 8-bit 3-channel input/output images are supported");
-    KX_RequireIn(function, mask.type() == KX_8UC1, Error::UnsupportedFormat, "The mask must be 8-bit 1-channel image");
-    const Mat marked = mask != 0;  // the mask may be the result's own place
-    const bool isWhole = countNonZero(marked) == 0;
-    KX_RequireIn(function, isWhole || flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
-                 "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
-    Mat dst = createOutput(_dst, src, src.type(), {&src});
-    src.copyTo(dst);
-    if (isWhole) return;
-
-    const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1);
-    const Planes planes(src.size(), radius);
+void fillHoles(Mat image, const Mat& marked, int radius, int method) {
+    const Planes planes(image.size(), radius);
     Mat_<uchar> state = planes.make<uchar>();
     state = beyond;
     Mat pixels = planes.imageOf(state);
@@ -339,8 +317,8 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
     times = never;
     float* const time = times.ptr<float>();
     Front inwards, outwards;
-    for (int y = 0; y < src.rows; y++)
-        for (int x = 0; x < src.cols; x++)
+    for (int y = 0; y < image.rows; y++)
+        for (int x = 0; x < image.cols; x++)
             if (beside.at<uchar>(y, x)) {
                 const ptrdiff_t place = planes.at(y, x);
                 time[place] = 0;
@@ -348,7 +326,7 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
                 outwards.push(place, 0);
             }
 
-    if (flags == INPAINT_TELEA) {  // it has passed the known pixels before that, as far as the radius
+    if (method == INPAINT_TELEA) {  // it has passed the known pixels before that, as far as the radius
         Mat_<uchar> ring = planes.make<uchar>();
         ring = known;
         planes.imageOf(ring).setTo(missing, near - marked - beside);
@@ -357,11 +335,57 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
         for (float& t : times)
             if (t < never) t = -t;
     }
+    const int type = image.type();
     const auto run = type == KX_8UC1    ? fill<uchar, 1>
                      : type == KX_8UC3  ? fill<uchar, 3>
                      : type == KX_16UC1 ? fill<ushort, 1>
                                         : fill<float, 1>;
-    run(dst, planes, state.ptr(), time, inwards, near, flags);
+    run(image, planes, state.ptr(), time, inwards, near, method);
+}
+
+// The lines within `room` of marked ones: rows, or with `dim` 0 columns.
+std::vector<Range> linesNear(const Mat& marked, int dim, int room) {
+    Mat_<uchar> isMarked;
+    reduce(marked, isMarked, dim, KX_REDUCE_MAX);
+    const int n = static_cast<int>(isMarked.total());
+    std::vector<Range> runs;
+    for (int i = 0; i < n; i++) {
+        if (!isMarked.ptr()[i]) continue;
+        const Range near(std::max(i - room, 0), std::min(i + room + 1, n));
+        if (runs.empty() || runs.back().end < near.start)
+            runs.push_back(near);
+        else
+            runs.back().end = near.end;
+    }
+    return runs;
+}
+
+}  // namespace
+
+void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaintRadius, int flags) {
+    constexpr auto function = "ikxInpaint";
+    Mat src = _src.getMat(), mask = _mask.getMat();
+    for (const Mat& m : {src, mask})
+        KX_RequireIn("kxGetMat", !m.empty() && m.dims <= 2, Error::BadFlag, "Unrecognized or unsupported array type");
+    KX_RequireIn(function, src.size() == mask.size(), Error::UnmatchedSizes,
+                 "All the input and output images must have the same size");
+    const int type = src.type();
+    KX_RequireIn(
+        function, type == KX_8UC1 || type == KX_16UC1 || type == KX_32FC1 || type == KX_8UC3, Error::UnsupportedFormat,
+        "8-bit, 16-bit unsigned or 32-bit float 1-channel and 8-bit 3-channel input/output images are supported");
+    KX_RequireIn(function, mask.type() == KX_8UC1, Error::UnsupportedFormat, "The mask must be 8-bit 1-channel image");
+    const Mat marked = mask != 0;  // the mask may be the result's own place
+    // Pixels count within the radius, and their gradients take in the next ones. Holes that are further apart are
+    // filled on their own, without the rest of the image.
+    const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1), room = radius + 2;
+    const std::vector<Range> bands = linesNear(marked, 1, room);
+    KX_RequireIn(function, bands.empty() || flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
+                 "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
+    Mat dst = createOutput(_dst, src, src.type(), {&src});
+    src.copyTo(dst);
+    for (const Range& rows : bands)
+        for (const Range& cols : linesNear(marked.rowRange(rows), 0, room))
+            fillHoles(dst(rows, cols), marked(rows, cols), radius, flags);
 }
 
 }  // namespace kx
