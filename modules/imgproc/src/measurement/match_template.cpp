@@ -252,8 +252,13 @@ void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     }
     if (method == TM_CCOEFF_NORMED && statistics.variance <= rounding) return void(result = Scalar(1));
     correlateInside(image, templ, result);
-    Scores scores(image, templ, statistics, offset, method);
-    for (int y = 0; y < result.rows; y++) scores.finish(result.ptr<float>(y), y, result.cols);
+    // Sums of bytes are exact, wherever they start: those for a part of the rows take less memory.
+    const int step = image.depth() == KX_8U ? std::max(2 * templ.rows, 64) : result.rows;
+    for (int first = 0, end; first < result.rows; first = end) {
+        end = first + std::min(step, result.rows - first);
+        Scores scores(image.rowRange(first, end + templ.rows - 1), templ, statistics, offset, method);
+        for (int y = first; y < end; y++) scores.finish(result.ptr<float>(y), y - first, result.cols);
+    }
 }
 
 }  // namespace
