@@ -18,6 +18,14 @@ Mat scaled(InputArray src) {
     return image;
 }
 
+Mat smoothed(InputArray src, float sigma_s, float sigma_r, int flags) {
+    Domain_Filter filter;
+    Mat result;
+    filter.work_transposed = scaled(src);  // whose room the filter needs only after it has copied the image
+    filter.filter(filter.work_transposed, result, sigma_s, sigma_r, flags);
+    return result;
+}
+
 }  // namespace
 
 void edgePreservingFilter(InputArray _src, OutputArray _dst, int flags, float sigma_s, float sigma_r) {
@@ -27,24 +35,20 @@ void edgePreservingFilter(InputArray _src, OutputArray _dst, int flags, float si
         Mat dst = createOutput(_dst, src, KX_8UC(src.channels()), {&src});
         return smoothRecursively(src, 1 / 255., sigma_s, sigma_r, dst);
     }
-    Mat result;
-    Domain_Filter().filter(scaled(src), result, sigma_s, sigma_r, flags);
-    convertScaleAbs(result, _dst, 255);
+    convertScaleAbs(smoothed(src, sigma_s, sigma_r, flags), _dst, 255);
 }
 
 void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigma_s, float sigma_r,
                   float shade_factor) {
-    Mat sketch, color;
-    Domain_Filter().pencil_sketch(scaled(src), sketch, color, sigma_s, sigma_r, shade_factor);
+    Mat sketch, color = scaled(src);
+    Domain_Filter().pencil_sketch(color, sketch, color, sigma_s, sigma_r, shade_factor);
     sketch.convertTo(dst1, KX_8U, 255);
     color.convertTo(dst2, KX_8U, 255);
 }
 
 void stylization(InputArray src, OutputArray dst, float sigma_s, float sigma_r) {
-    Domain_Filter filter;
-    Mat result, magnitude;
-    filter.filter(scaled(src), result, sigma_s, sigma_r, FILTER_NORMALIZED);
-    filter.find_magnitude(result, magnitude);
+    Mat result = smoothed(src, sigma_s, sigma_r, FILTER_NORMALIZED), magnitude;
+    Domain_Filter().find_magnitude(result, magnitude);
     for (int y = 0; y < result.rows; y++)  // no outlines where it is flat, black ones at strong edges
         for (int x = 0; x < result.cols; x++) result.at<Vec3f>(y, x) *= magnitude.at<float>(y, x);
     result.convertTo(dst, KX_8U, 255);
