@@ -24,8 +24,10 @@ Mat picture(int rows = 1080, int cols = 1920) {
 
 BENCH(thresholds) {
     const Mat src = picture();
+    const Mat column = picture(200000, 2).col(0);
     Mat dst;
     measure("threshold", copyOf(src), [&] { threshold(src, dst, 100, 255, THRESH_BINARY); });
+    measure("threshold of a column", copyOf(column), [&] { threshold(column, dst, 100, 255, THRESH_BINARY); });
     measure("threshold, Otsu", copyOf(src), [&] { threshold(src, dst, 0, 255, THRESH_OTSU); });
 }
 

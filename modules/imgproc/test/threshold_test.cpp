@@ -67,6 +67,15 @@ TEST(Threshold, ComparesEveryValue) {
     }
 }
 
+TEST(Threshold, LeavesTheNeighboursOfAColumn) {
+    Mat image(300, 5, KX_16S), expected;
+    randu(image, 0, 100);
+    image.copyTo(expected);
+    for (int y = 0; y < 300; y++) expected.at<short>(y, 2) = image.at<short>(y, 2) > 50 ? 7 : 0;
+    threshold(image.col(2), image.col(2), 50, 7, THRESH_BINARY);
+    EXPECT_TRUE(same(image, expected));
+}
+
 TEST(Threshold, NaNIsZeroUnlessTruncated) {
     for (const int depth : {KX_32F, KX_64F})
         for (int type = THRESH_BINARY; type <= THRESH_TO_ZERO_INVERTED; type++) {

@@ -141,8 +141,8 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
     } else if (work == Fill) {
         dst.reshape(1) = Scalar(value);  // a scalar has four channels
     } else {
-        forRuns(
-            1 << 30, [&](const auto& p, int n) { kernel(p[0], p[1], n * src.channels(), thresh, maxval); }, src, dst);
+        const auto run = [&](const auto& p, int n, int) { kernel(p[0], p[1], n * src.channels(), thresh, maxval); };
+        forJoinedRuns<1>(1 << 30, 1 << 30, run, src, dst);
     }
     return thresh;
 }
