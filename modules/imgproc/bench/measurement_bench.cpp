@@ -32,10 +32,11 @@ BENCH(thresholds) {
 }
 
 BENCH(histograms) {
-    const Mat src = picture();
+    const Mat src = picture(), mask = src > 100;
     const int channel = 0, size = 256;
     Mat dst, hist(size, 1, KX_32F, Scalar(1));
     measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), hist, 1, &size, nullptr); });
+    measure("calcHist, mask", copyOf(src), [&] { calcHist(&src, 1, &channel, mask, hist, 1, &size, nullptr); });
     measure("calcBackProject", copyOf(src), [&] { calcBackProject(&src, 1, &channel, hist, dst, nullptr); });
     measure("equalizeHist", copyOf(src), [&] { equalizeHist(src, dst); });
 }

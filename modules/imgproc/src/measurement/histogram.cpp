@@ -32,8 +32,10 @@ void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
 // fractions or there may be too many pixels.
 template <class Count>
 void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
-    if (const Mat bytes = finder.bytes(); !bytes.empty() && mask.empty()) {
-        const ByteHistogram histogram = countBytes(bytes);
+    // Those that a mask lets in are added to fractions one by one, which rounds otherwise than their sum.
+    const bool addsSums = mask.empty() || std::is_same_v<Count, int>;
+    if (const Mat bytes = addsSums ? finder.bytes() : Mat(); !bytes.empty()) {
+        const ByteHistogram histogram = countBytes(bytes, mask);
         for (int v = 0; v < 256; v++)
             if (const int bin = finder.binsOfBytes()[v]; bin >= 0)
                 *counts.ptr<Count>(bin) += static_cast<Count>(histogram[v]);
