@@ -33,10 +33,15 @@ BENCH(thresholds) {
 
 BENCH(histograms) {
     const Mat src = picture(), mask = src > 100;
-    const int channel = 0, size = 256;
-    Mat dst, hist(size, 1, KX_32F, Scalar(1));
+    const int channel = 0, size = 256, channels[] = {0, 1, 2}, sizes[] = {32, 32, 32};
+    Mat dst, color, colors, hist(size, 1, KX_32F, Scalar(1));
+    merge(std::vector{src, src, src}, color);
     measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), hist, 1, &size, nullptr); });
     measure("calcHist, mask", copyOf(src), [&] { calcHist(&src, 1, &channel, mask, hist, 1, &size, nullptr); });
+    measure("calcHist, 3 channels", copyOf(src),
+            [&] { calcHist(&color, 1, channels, noArray(), colors, 3, sizes, nullptr); });
+    measure("calcBackProject, 3 channels", copyOf(src),
+            [&] { calcBackProject(&color, 1, channels, colors, dst, nullptr); });
     measure("calcBackProject", copyOf(src), [&] { calcBackProject(&src, 1, &channel, hist, dst, nullptr); });
     measure("equalizeHist", copyOf(src), [&] { equalizeHist(src, dst); });
 }

@@ -16,21 +16,6 @@ Mat createProjection(OutputArray out, BinFinder& finder, Mat* hist = nullptr) {
     return createOutput(out, finder.size().height, finder.size().width, finder.depth(), inputs);
 }
 
-// Writes value(bins, k) times the scale for each pixel, 0 for those that no bin holds.
-template <class F>
-void project(const BinFinder& finder, int dims, Mat& dst, float scale, F value) {
-    withType<uchar, ushort, float>(finder.depth(), [&]<class T>() {
-        finder.forPixelRuns([&](Point first, int n, const int* const* bins) {
-            T* const out = dst.ptr<T>(first.y) + first.x;
-            for (int k = 0; k < n; k++) {
-                int outside = 0;
-                for (int i = 0; i < dims; i++) outside |= bins[i][k];
-                out[k] = outside < 0 ? T(0) : saturate_cast<T>(value(bins, k) * scale);
-            }
-        });
-    });
-}
-
 void projectDense(const Mat* images, int nimages, const int* channels, Mat hist, int dims, OutputArray _dst,
                   const float* const* ranges, double scale_, bool uniform) {
     KX_AssertIn("calcBackProject", hist.depth() == KX_32F);
@@ -47,17 +32,13 @@ void projectDense(const Mat* images, int nimages, const int* channels, Mat hist,
         }
         return LUT(bytes, table, dst);
     }
-    const auto run = [&](auto dims) {
-        project(finder, dims, dst, scale, [&, step = hist.step.p](const int* const* bins, int k) {
-            size_t offset = 0;
-            for (int i = 0; i < dims; i++) offset += bins[i][k] * step[i];
-            return *reinterpret_cast<const float*>(hist.data + offset);
+    withType<uchar, ushort, float>(finder.depth(), [&]<class T>() {
+        finder.forOffsetRuns(dst, hist.step.p, [&](uchar* out, int n, const ptrdiff_t* offsets) {
+            const auto value = [&](ptrdiff_t offset) { return *reinterpret_cast<const float*>(hist.data + offset); };
+            for (int k = 0; k < n; k++)
+                reinterpret_cast<T*>(out)[k] = offsets[k] < 0 ? T(0) : saturate_cast<T>(value(offsets[k]) * scale);
         });
-    };
-    if (dims == 1) return run(std::integral_constant<int, 1>());
-    if (dims == 2) return run(std::integral_constant<int, 2>());
-    if (dims == 3) return run(std::integral_constant<int, 3>());
-    run(dims);
+    });
 }
 
 }  // namespace
@@ -78,9 +59,15 @@ void calcBackProject(const Mat* images, int nimages, const int* channels, const 
     BinFinder finder(images, nimages, channels, {dims, hist.size(), ranges, uniform}, __func__);
     Mat dst = createProjection(backProject, finder);
     std::vector<int> index(dims);
-    project(finder, dims, dst, static_cast<float>(scale), [&](const int* const* bins, int k) {
-        for (int i = 0; i < dims; i++) index[i] = bins[i][k];
-        return hist.value<float>(index.data());
+    withType<uchar, ushort, float>(finder.depth(), [&]<class T>() {
+        finder.forPixelRuns(dst, [&](uchar* out, int n, const int* const* bins) {
+            for (int k = 0; k < n; k++) {
+                int outside = 0;
+                for (int i = 0; i < dims; i++) outside |= index[i] = bins[i][k];
+                reinterpret_cast<T*>(out)[k] =
+                    outside < 0 ? T(0) : saturate_cast<T>(hist.value<float>(index.data()) * static_cast<float>(scale));
+            }
+        });
     });
 }
 

@@ -15,23 +15,10 @@ namespace {
 
 void requireMaskType(const Mat& mask) { KX_AssertIn("calcHist", mask.empty() || mask.type() == KX_8UC1); }
 
-// Calls f(bins, k) for the pixels that the mask lets in and that fall into a bin in every dimension.
-template <class F>
-void forCounted(const BinFinder& finder, const Mat& mask, int dims, F f) {
-    finder.forPixelRuns([&](Point first, int n, const int* const* bins) {
-        const uchar* const selected = mask.empty() ? nullptr : mask.ptr(first.y) + first.x;
-        for (int k = 0; k < n; k++) {
-            int outside = selected && !selected[k] ? -1 : 0;
-            for (int i = 0; i < dims; i++) outside |= bins[i][k];
-            if (outside >= 0) f(bins, k);
-        }
-    });
-}
-
 // Floats can't count beyond 2^24: integers do it in the memory of the histogram, or doubles elsewhere where bins hold
 // fractions or there may be too many pixels.
 template <class Count>
-void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
+void count(const BinFinder& finder, const Mat& mask, Mat& counts) {
     // Those that a mask lets in are added to fractions one by one, which rounds otherwise than their sum.
     const bool addsSums = mask.empty() || std::is_same_v<Count, int>;
     if (const Mat bytes = addsSums ? finder.bytes() : Mat(); !bytes.empty()) {
@@ -41,25 +28,32 @@ void count(const BinFinder& finder, const Mat& mask, Mat& counts, int dims) {
                 *counts.ptr<Count>(bin) += static_cast<Count>(histogram[v]);
         return;
     }
-    const auto run = [&](auto dims) {
-        forCounted(finder, mask, dims, [&, step = counts.step.p](const int* const* bins, int k) {
-            size_t offset = 0;
-            for (int i = 0; i < dims; i++) offset += bins[i][k] * step[i];
-            ++*reinterpret_cast<Count*>(counts.data + offset);
-        });
-    };
-    if (dims == 1) return run(std::integral_constant<int, 1>());
-    if (dims == 2) return run(std::integral_constant<int, 2>());
-    if (dims == 3) return run(std::integral_constant<int, 3>());
-    run(dims);
+    finder.forOffsetRuns(mask, counts.step.p, [&](const uchar* selected, int n, ptrdiff_t* offsets) {
+        if (selected) forValues(0, n, [=](int k) { offsets[k] = selected[k] ? offsets[k] : -1; });
+        ptrdiff_t outside = 0;
+        for (int k = 0; k < n; k++) outside |= offsets[k];
+        int counted = n;
+        if (outside < 0) {  // the others move together, so that no branch depends on a pixel
+            counted = 0;
+            for (int k = 0; k < n; k++) {
+                const ptrdiff_t offset = offsets[k];
+                offsets[counted] = offset;
+                counted += offset >= 0;
+            }
+        }
+        for (int k = 0; k < counted; k++) ++*reinterpret_cast<Count*>(counts.data + offsets[k]);
+    });
 }
 
 template <class Count>
 void count(const BinFinder& finder, const Mat& mask, SparseMat& counts, int dims) {
     std::vector<int> index(dims);
-    forCounted(finder, mask, dims, [&](const int* const* bins, int k) {
-        for (int i = 0; i < dims; i++) index[i] = bins[i][k];
-        ++*reinterpret_cast<Count*>(counts.ptr(index.data(), true));
+    finder.forPixelRuns(mask, [&](const uchar* selected, int n, const int* const* bins) {
+        for (int k = 0; k < n; k++) {
+            int outside = selected && !selected[k] ? -1 : 0;
+            for (int i = 0; i < dims; i++) outside |= index[i] = bins[i][k];
+            if (outside >= 0) ++*reinterpret_cast<Count*>(counts.ptr(index.data(), true));
+        }
     });
 }
 
@@ -108,14 +102,14 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
     if (isContinued ? areCounts(hist, static_cast<float>(room)) : room >= 0) {
         Mat counts(hist.dims, hist.size.p, KX_32S, hist.data, hist.step.p);
         if (isContinued) hist.convertTo(counts, KX_32S);
-        count<int>(finder, mask, counts, dims);
+        count<int>(finder, mask, counts);
         counts.convertTo(hist, KX_32F);
         return;
     }
     patchNaNs(hist, 0);
     Mat counts;
     hist.convertTo(counts, KX_64F);
-    count<double>(finder, mask, counts, dims);
+    count<double>(finder, mask, counts);
     counts.convertTo(hist, KX_32F);
 }
 

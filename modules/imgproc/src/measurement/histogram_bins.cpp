@@ -99,14 +99,13 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
     });
     if (d.endsAtRange)
         for (int i = 0; i < n; i++)
-            if (!(p[ptrdiff_t(i) * cn] < upper)) bins[i] = -1;
+            if (!(p[ptrdiff_t(i) * cn] < d.upper)) bins[i] = -1;
 }
 
-void BinFinder::find(int dimension, Point first, int n, int* bins) const {
+void BinFinder::find(int dimension, int y, size_t x, int n, int* bins) const {
     const Dimension& d = dimensions_[dimension];
-    const Mat& image = images_[d.image];
-    const int cn = image.channels();
-    const uchar* const p = image.ptr(first.y) + first.x * image.elemSize() + d.channel * image.elemSize1();
+    const int cn = images_[d.image].channels();
+    const uchar* const p = pixels(dimension, y, x);
     if (depth() == KX_8U) {
         const int* const table = tables_.data() + 256 * dimension;
         for (int i = 0; i < n; i++) bins[i] = table[p[ptrdiff_t(i) * cn]];

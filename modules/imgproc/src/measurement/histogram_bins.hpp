@@ -1,9 +1,11 @@
 // Which bins of a histogram the pixels of some images fall into.
 #pragma once
 
+#include <limits>
 #include <vector>
 
 #include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/row_loops.hpp"
 
 namespace kx {
 
@@ -37,20 +39,46 @@ public:
     // The bins of the values 0 to 255 in the first dimension.
     const int* binsOfBytes() const { return tables_.data(); }
 
-    // Calls f(pixel, count, bins) for all pixels in runs of one row: bins[i][k] is that of pixel k in dimension i, or
-    // -1.
+    // Calls f(other, count, bins) for all pixels in runs without gaps: bins[i][k] is that of pixel k in dimension i, or
+    // -1. `other` points to the same pixels of another array, unless that is empty.
     template <class F>
-    void forPixelRuns(F f) const {
+    void forPixelRuns(const Mat& others, F f) const {
         std::vector<int> room(size_t(dims_) * most);
         std::vector<int*> bins;
         for (int i = 0; i < dims_; i++) bins.push_back(room.data() + size_t(i) * most);
-        const Size size = this->size();
-        for (int y = 0; y < size.height; y++)
-            for (int x = 0; x < size.width; x += most) {
-                const int n = std::min(size.width - x, most);
-                for (int i = 0; i < dims_; i++) find(i, Point(x, y), n, bins[i]);
-                f(Point(x, y), n, static_cast<const int* const*>(bins.data()));
+        forRuns(others, [&](uchar* other, int y, size_t x, int n) {
+            for (int i = 0; i < dims_; i++) find(i, y, x, n, bins[i]);
+            f(other, n, static_cast<const int* const*>(bins.data()));
+        });
+    }
+
+    // Calls f(other, count, offsets) likewise for a histogram with such steps: offsets[k] leads to the bin of pixel k.
+    // It is negative if there is none.
+    template <class F>
+    void forOffsetRuns(const Mat& others, const size_t* steps, F f) const {
+        const auto offsetOf = [](int bin, ptrdiff_t step) {
+            constexpr ptrdiff_t none = std::numeric_limits<ptrdiff_t>::min() / (2 * KX_MAX_DIM);
+            return bin < 0 ? none : bin * step;
+        };
+        std::vector<ptrdiff_t> ofBytes(tables_.size());
+        for (size_t v = 0; v < ofBytes.size(); v++) ofBytes[v] = offsetOf(tables_[v], steps[v / 256]);
+        int bins[most];
+        ptrdiff_t offsets[most];
+        forRuns(others, [&](uchar* other, int y, size_t x, int n) {
+            for (int i = 0; i < dims_; i++) {
+                if (depth() == KX_8U) {
+                    const uchar* const p = pixels(i, y, x);
+                    const ptrdiff_t cn = images_[dimensions_[i].image].channels();
+                    const ptrdiff_t* const table = ofBytes.data() + 256 * i;
+                    for (int k = 0; k < n; k++) offsets[k] = (i > 0 ? offsets[k] : 0) + table[p[k * cn]];
+                } else {
+                    find(i, y, x, n, bins);
+                    const ptrdiff_t step = steps[i];
+                    forValues(0, n, [&](int k) { offsets[k] = (i > 0 ? offsets[k] : 0) + offsetOf(bins[k], step); });
+                }
             }
+            f(other, n, offsets);
+        });
     }
 
 private:
@@ -65,7 +93,22 @@ private:
         const float* edges;  // of others
     };
 
-    void find(int dimension, Point first, int n, int* bins) const;
+    // Calls f(other, y, x, count) for runs of up to `most` pixels.
+    template <class F>
+    void forRuns(const Mat& others, F f) const {
+        const Size size = this->size();
+        for (int y = 0; y < size.height; y++)
+            for (int x = 0; x < size.width; x += most)
+                f(others.empty() ? nullptr : others.data + y * others.step[0] + x * others.elemSize(), y, x,
+                  std::min(size.width - x, most));
+    }
+
+    const uchar* pixels(int dimension, int y, size_t x) const {
+        const Dimension& d = dimensions_[dimension];
+        const Mat& image = images_[d.image];
+        return image.ptr(y) + x * image.elemSize() + d.channel * image.elemSize1();
+    }
+    void find(int dimension, int y, size_t x, int n, int* bins) const;
     template <class T>
     void findBins(const Dimension& d, const T* p, int cn, int n, int* bins) const;
 
