@@ -34,10 +34,17 @@ BENCH(thresholds) {
 BENCH(histograms) {
     const Mat src = picture(), mask = src > 100;
     const int channel = 0, size = 256, channels[] = {0, 1, 2}, sizes[] = {32, 32, 32};
-    Mat dst, color, colors, hist(size, 1, KX_32F, Scalar(1));
+    const float range[] = {0, 256};
+    const float* ranges = range;
+    Mat dst, floats, column, color, hist(size, 1, KX_32F, Scalar(1)), colors;
+    src.convertTo(floats, KX_32F);
+    column = floats.reshape(1, static_cast<int>(src.total()));
     merge(std::vector{src, src, src}, color);
     measure("calcHist", copyOf(src), [&] { calcHist(&src, 1, &channel, noArray(), hist, 1, &size, nullptr); });
     measure("calcHist, mask", copyOf(src), [&] { calcHist(&src, 1, &channel, mask, hist, 1, &size, nullptr); });
+    measure("calcHist, 32F", copyOf(src), [&] { calcHist(&floats, 1, &channel, noArray(), hist, 1, &size, &ranges); });
+    measure("calcHist, column of 32F", copyOf(src),
+            [&] { calcHist(&column, 1, &channel, noArray(), hist, 1, &size, &ranges); });
     measure("calcHist, 3 channels", copyOf(src),
             [&] { calcHist(&color, 1, channels, noArray(), colors, 3, sizes, nullptr); });
     measure("calcBackProject, 3 channels", copyOf(src),

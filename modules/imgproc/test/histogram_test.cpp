@@ -100,6 +100,24 @@ TEST(Histogram, CountsAndProjectsByDefinition) {
                 }
 }
 
+TEST(Histogram, OfNarrowViewsIsThatOfTheirCopies) {
+    Mat table(5000, 9, KX_32F), results(5000, 9, KX_32F, Scalar(-1)), hist, expected, projection;
+    randu(table, 0, 100);
+    const Mat columns = table.colRange(2, 5), copy = columns.clone(), mask = Mat(table > 30).colRange(2, 5);
+    const Mat images[] = {columns, table.col(0).rowRange(1, 9)};  // nobody looks at the second one
+    const int channel = 0, size = 50;
+    const float range[] = {10, 90}, *ranges = range;
+    for (const Mat& selected : {Mat(), mask}) {
+        calcHist(images, 2, &channel, selected, hist, 1, &size, &ranges);
+        calcHist(&copy, 1, &channel, selected.clone(), expected, 1, &size, &ranges);
+        EXPECT_TRUE(same(hist, expected));
+    }
+    calcBackProject(images, 2, &channel, hist, results.colRange(1, 4), &ranges);
+    calcBackProject(&copy, 1, &channel, hist, projection, &ranges);
+    EXPECT_TRUE(same(results.colRange(1, 4), projection));
+    EXPECT_EQ(countNonZero(results == -1), 5000 * 6);
+}
+
 TEST(Histogram, Accumulates) {
     const Mat image(4, 4, KX_8U, Scalar(3));
     Mat hist(8, 1, KX_32F, Scalar(2.5));

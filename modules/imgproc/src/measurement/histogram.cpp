@@ -19,7 +19,7 @@ void requireMaskType(const Mat& mask) { KX_AssertIn("calcHist", mask.empty() || 
 // fractions or there may be too many pixels.
 template <class Count>
 void count(const BinFinder& finder, const Mat& mask, Mat& counts) {
-    // Those that a mask lets in are added to fractions one by one, which rounds otherwise than their sum.
+    // Pixels that a mask lets in are added to fractions one by one, which rounds otherwise than their sum.
     const bool addsSums = mask.empty() || std::is_same_v<Count, int>;
     if (const Mat bytes = addsSums ? finder.bytes() : Mat(); !bytes.empty()) {
         const ByteHistogram histogram = countBytes(bytes, mask);

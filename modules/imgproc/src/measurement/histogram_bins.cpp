@@ -31,6 +31,8 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         constexpr float infinity = std::numeric_limits<float>::infinity();
         dimensions_.push_back({j, c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
     }
+    for (Mat& m : images_)
+        if (m.size != images_[0].size) m = images_[0];  // no dimension looks at it
     KX_RequireIn(function, depth() == KX_8U || depth() == KX_16U || depth() == KX_32F, Error::UnsupportedFormat, "");
 
     for (int i = 0; i < dims_; i++) {
@@ -89,14 +91,24 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
     }
     // Rounding may lead values within the range past the bins at its ends: they lie in these. It may also lead the
     // upper bound into the last bin.
-    const double size = d.size, last = size - 1, scale = d.scale, shift = d.shift;
+    const double scale = d.scale, shift = d.shift;
     const float lower = d.lower, upper = d.upper;
-    forValues(0, n, [=](int i) {
-        const float v = p[ptrdiff_t(i) * cn];
-        const double bin = std::fma(double(v), scale, shift), positive = bin > 0 ? bin : 0;
-        const bool isOutside = (v < lower) | ((v >= upper) & (bin >= size));
-        bins[i] = static_cast<int>(isOutside ? -1 : positive < last ? positive : last);
-    });
+    const int size = d.size;
+    double positions[most];  // the compiler mixes up doubles, floats and integers if one loop does it all
+    const auto findAll = [&](auto step) {
+        forValues(0, n, [=, &positions](int i) {
+            const double position = std::fma(double(p[ptrdiff_t(i) * step]), scale, shift);
+            const double positive = position > 0 ? position : 0;
+            positions[i] = positive < size ? positive : size;
+        });
+        forValues(0, n, [=, &positions](int i) {
+            const float v = p[ptrdiff_t(i) * step];
+            const int bin = static_cast<int>(positions[i]), last = v >= upper ? -1 : size - 1;
+            const int inside = bin < size ? bin : last;
+            bins[i] = v < lower ? -1 : inside;
+        });
+    };
+    cn == 1 ? findAll(std::integral_constant<int, 1>()) : findAll(cn);
     if (d.endsAtRange)
         for (int i = 0; i < n; i++)
             if (!(p[ptrdiff_t(i) * cn] < d.upper)) bins[i] = -1;

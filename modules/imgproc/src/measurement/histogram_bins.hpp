@@ -6,6 +6,7 @@
 
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/row_loops.hpp"
+#include "kestrix2/core/proxies.hpp"
 
 namespace kx {
 
@@ -40,39 +41,44 @@ public:
     const int* binsOfBytes() const { return tables_.data(); }
 
     // Calls f(other, count, bins) for all pixels in runs without gaps: bins[i][k] is that of pixel k in dimension i, or
-    // -1. `other` points to the same pixels of another array, unless that is empty.
-    template <class F>
-    void forPixelRuns(const Mat& others, F f) const {
+    // -1. `other` points to the same pixels of another array, unless that is empty. f may write there if it isn't
+    // const.
+    template <class M, class F>
+    void forPixelRuns(M& others, F f) const {
         std::vector<int> room(size_t(dims_) * most);
         std::vector<int*> bins;
         for (int i = 0; i < dims_; i++) bins.push_back(room.data() + size_t(i) * most);
-        forRuns(others, [&](uchar* other, int y, size_t x, int n) {
-            for (int i = 0; i < dims_; i++) find(i, y, x, n, bins[i]);
+        forRuns(others, [&](const BinFinder& part, uchar* other, int y, size_t x, int n) {
+            for (int i = 0; i < dims_; i++) part.find(i, y, x, n, bins[i]);
             f(other, n, static_cast<const int* const*>(bins.data()));
         });
     }
 
     // Calls f(other, count, offsets) likewise for a histogram with such steps: offsets[k] leads to the bin of pixel k.
     // It is negative if there is none.
-    template <class F>
-    void forOffsetRuns(const Mat& others, const size_t* steps, F f) const {
+    template <class M, class F>
+    void forOffsetRuns(M& others, const size_t* steps, F f) const {
         const auto offsetOf = [](int bin, ptrdiff_t step) {
             constexpr ptrdiff_t none = std::numeric_limits<ptrdiff_t>::min() / (2 * KX_MAX_DIM);
             return bin < 0 ? none : bin * step;
         };
         std::vector<ptrdiff_t> ofBytes(tables_.size());
-        for (size_t v = 0; v < ofBytes.size(); v++) ofBytes[v] = offsetOf(tables_[v], steps[v / 256]);
+        for (size_t first = 0; first < ofBytes.size(); first += 256) {
+            const int* const table = tables_.data() + first;
+            ptrdiff_t* const offsets = ofBytes.data() + first;
+            forValues(0, 256, [=, step = steps[first / 256]](int v) { offsets[v] = offsetOf(table[v], step); });
+        }
         int bins[most];
         ptrdiff_t offsets[most];
-        forRuns(others, [&](uchar* other, int y, size_t x, int n) {
+        forRuns(others, [&](const BinFinder& part, uchar* other, int y, size_t x, int n) {
             for (int i = 0; i < dims_; i++) {
                 if (depth() == KX_8U) {
-                    const uchar* const p = pixels(i, y, x);
+                    const uchar* const p = part.pixels(i, y, x);
                     const ptrdiff_t cn = images_[dimensions_[i].image].channels();
                     const ptrdiff_t* const table = ofBytes.data() + 256 * i;
                     for (int k = 0; k < n; k++) offsets[k] = (i > 0 ? offsets[k] : 0) + table[p[k * cn]];
                 } else {
-                    find(i, y, x, n, bins);
+                    part.find(i, y, x, n, bins);
                     const ptrdiff_t step = steps[i];
                     forValues(0, n, [&](int k) { offsets[k] = (i > 0 ? offsets[k] : 0) + offsetOf(bins[k], step); });
                 }
@@ -93,14 +99,31 @@ private:
         const float* edges;  // of others
     };
 
-    // Calls f(other, y, x, count) for runs of up to `most` pixels.
-    template <class F>
-    void forRuns(const Mat& others, F f) const {
+    // Calls f(finder, other, y, x, count) for runs of up to `most` pixels of a finder. There is one row if no array has
+    // a gap. Narrow views are copied for this, some rows at a time, where that takes less than beginning each row.
+    template <class M, class F>
+    void forRuns(M& others, F f) const {
+        bool isOneRow = others.empty() || others.isContinuous();
+        for (const Mat& m : images_) isOneRow = isOneRow && m.isContinuous();
         const Size size = this->size();
-        for (int y = 0; y < size.height; y++)
-            for (int x = 0; x < size.width; x += most)
-                f(others.empty() ? nullptr : others.data + y * others.step[0] + x * others.elemSize(), y, x,
-                  std::min(size.width - x, most));
+        if (!isOneRow && 0 < size.width && size.width < 32 && size.height > 16) {
+            BinFinder part = *this;
+            for (int y = 0, rows = 8 * most / size.width; y < size.height; y += rows) {
+                const Range range(y, std::min(y + rows, size.height));
+                for (size_t i = 0; i < images_.size(); i++) part.images_[i] = images_[i].rowRange(range).clone();
+                Mat given = others.empty() ? others : others.rowRange(range);
+                Mat copy = given.clone();
+                part.template forRuns<M>(copy, f);
+                if (!std::is_const_v<M>) copy.copyTo(given);
+            }
+            return;
+        }
+        const size_t width = isOneRow ? images_[0].total() : size.width;
+        const int height = isOneRow ? 1 : size.height;
+        for (int y = 0; y < height; y++)
+            for (size_t x = 0; x < width; x += most)
+                f(*this, others.empty() ? nullptr : others.data + y * others.step[0] + x * others.elemSize(), y, x,
+                  static_cast<int>(std::min<size_t>(width - x, most)));
     }
 
     const uchar* pixels(int dimension, int y, size_t x) const {
