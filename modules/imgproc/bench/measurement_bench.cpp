@@ -54,9 +54,10 @@ BENCH(histograms) {
 }
 
 BENCH(edges) {
-    const Mat src = picture();
+    const Mat src = picture(), color = picture(1080, 3 * 1920).reshape(3);
     Mat dst;
     measure("Canny", copyOf(src), [&] { Canny(src, dst, 100, 200); });
+    measure("Canny, 3 channels", copyOf(color), [&] { Canny(color, dst, 100, 200); });
     measure("Canny, Euclidean", copyOf(src), [&] { Canny(src, dst, 100, 200, 3, true); });
 }
 

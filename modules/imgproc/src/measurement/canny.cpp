@@ -76,6 +76,27 @@ Length lengthOf(int dx, int dy) {
     return static_cast<Length>(std::abs(dx) + std::abs(dy));
 }
 
+// Takes the gradient of each pixel from the channel where it is longest, the first one of equals. CN is the number of
+// channels, or 0 for any.
+template <int CN, class Length, bool squared>
+void takeLongest(const short* u, const short* v, int channels, int width, Length* length, short* dx, short* dy) {
+    const int cn = CN ? CN : channels;
+    forValues(0, width, [=](int x) {
+        short longestU = u[x * cn], longestV = v[x * cn];
+        Length longest = lengthOf<Length, squared>(longestU, longestV);
+        for (int c = 1; c < cn; c++) {
+            const short nextU = u[x * cn + c], nextV = v[x * cn + c];
+            const Length next = lengthOf<Length, squared>(nextU, nextV);
+            longestU = next > longest ? nextU : longestU;
+            longestV = next > longest ? nextV : longestV;
+            longest = std::max(longest, next);
+        }
+        length[x] = longest;
+        dx[x] = longestU;
+        dy[x] = longestV;
+    });
+}
+
 template <class V>
 struct Sectors {
     Mask<typename V::Lane> horizontal, vertical, falling;
@@ -144,20 +165,13 @@ void findEdges(Derivatives& derivatives, int low, int high, EdgeMap& map) {
             if (cn == 1) {
                 derivatives.read(y, dx, dy);
                 forValues(0, width, [=](int x) { length[x] = lengthOf<Length, squared>(dx[x], dy[x]); });
-            } else {  // the first one of the longest
-                const short *u = allChannels.data(), *v = u + size_t(width) * cn;
-                derivatives.read(y, allChannels.data(), allChannels.data() + size_t(width) * cn);
-                for (int x = 0; x < width; x++, u += cn, v += cn) {
-                    int longest = 0;
-                    length[x] = lengthOf<Length, squared>(u[0], v[0]);
-                    for (int c = 1; c < cn; c++)
-                        if (const Length l = lengthOf<Length, squared>(u[c], v[c]); l > length[x]) {
-                            length[x] = l;
-                            longest = c;
-                        }
-                    dx[x] = u[longest];
-                    dy[x] = v[longest];
-                }
+            } else {
+                short *const u = allChannels.data(), *const v = u + size_t(width) * cn;
+                derivatives.read(y, u, v);
+                const auto take = cn == 3   ? takeLongest<3, Length, squared>
+                                  : cn == 4 ? takeLongest<4, Length, squared>
+                                            : takeLongest<0, Length, squared>;
+                take(u, v, cn, width, length, dx, dy);
             }
         } else {
             std::fill_n(length, width, Length(0));
