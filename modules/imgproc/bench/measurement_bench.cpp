@@ -78,6 +78,9 @@ BENCH(corners) {
     measure("cornerMinEigenVal 3x3", copyOf(src), [&] { cornerMinEigenVal(src, dst, 3); });
     measure("cornerHarris 3x3", copyOf(src), [&] { cornerHarris(src, dst, 3, 3, 0.04); });
     measure("goodFeaturesToTrack", copyOf(src), [&] { goodFeaturesToTrack(src, dst, 500, 0.01, 10); });
+    Mat texture(src.size(), KX_8U);
+    randu(texture, 0, 256);
+    measure("goodFeaturesToTrack, texture", copyOf(src), [&] { goodFeaturesToTrack(texture, dst, 500, 0.01, 10); });
 }
 
 BENCH(integrals) {

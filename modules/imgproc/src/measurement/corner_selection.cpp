@@ -1,5 +1,6 @@
 // The strongest corners, apart from each other.
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <vector>
 
@@ -23,26 +24,40 @@ struct Candidate {
     int x, y;
 };
 
-// Where the strength exceeds the threshold and is the largest of 3x3 neighbours. What doesn't exceed it counts as 0;
-// the outermost rows and columns have no corners.
+// Whether the strength in the middle one of three rows exceeds the threshold and is the largest of 3x3 neighbours. What
+// doesn't exceed it counts as 0.
+bool isLargest(const float* const (&rows)[3], int x, float threshold) {
+    const float v = rows[1][x];
+    if (!(v > threshold) || v == 0) return false;
+    bool largest = true;
+    for (const float* const row : rows)
+        for (int i = x - 1; i <= x + 1; i++) largest &= v >= (row[i] > threshold ? row[i] : 0);
+    return largest;
+}
+
+// The outermost rows and columns have no corners.
 LargeVector<Candidate> findCandidates(const Mat& strength, const Mat& mask, float threshold) {
     using namespace simd;
     LargeVector<Candidate> found;
     const f32x8 thresholds = splat<f32x8>(threshold);
     const int last = strength.cols - 1;
     for (int y = 1; y < strength.rows - 1; y++) {
-        const float* const row = strength.ptr<float>(y);
-        for (int x = 1; x < last; x++) {
-            while (x <= last - 8 && !any(load<f32x8>(row + x) > thresholds)) x += 8;
-            const float v = row[x];
-            if (x >= last || !(v > threshold) || v == 0 || (!mask.empty() && !mask.at<uchar>(y, x))) continue;
-            bool largest = true;
-            for (int i = -1; i <= 1; i++)
-                for (int j = -1; j <= 1; j++) {
-                    const float other = strength.at<float>(y + i, x + j);
-                    largest &= v >= (other > threshold ? other : 0);
-                }
-            if (largest) found.push_back({v, x, y});
+        const float* const rows[] = {strength.ptr<float>(y - 1), strength.ptr<float>(y), strength.ptr<float>(y + 1)};
+        for (int x = 1; x < last; x += 8) {
+            uint32_t possible = (1u << std::min(last - x, 8)) - 1;
+            if (x <= last - 8) {
+                const f32x8 v = load<f32x8>(rows[1] + x);
+                s32x8 largest = v > thresholds;
+                if (!any(largest)) continue;
+                for (const float* const row : rows)
+                    for (int i = -1; i <= 1; i++) largest &= ~(v < load<f32x8>(row + x + i));
+                possible = bits(largest);
+            }
+            for (; possible; possible &= possible - 1) {
+                const int at = x + std::countr_zero(possible);
+                if (isLargest(rows, at, threshold) && (mask.empty() || mask.at<uchar>(y, at)))
+                    found.push_back({rows[1][at], at, y});
+            }
         }
     }
     return found;
@@ -103,14 +118,20 @@ void goodFeaturesToTrack(InputArray _image, OutputArray _corners, int maxCorners
     double strongest = 0;
     minMaxLoc(strength, nullptr, &strongest, nullptr, nullptr, mask);
     LargeVector<Candidate> candidates = findCandidates(strength, mask, static_cast<float>(strongest * qualityLevel));
-    std::sort(candidates.begin(), candidates.end());
 
     std::vector<Point2f> corners;
     const bool anywhere = minDistance <= 1;  // different pixels are that far apart
     Neighbourhood taken(anywhere ? Size(1, 1) : image.size(), std::max(minDistance, 1.));
-    for (const Candidate& c : candidates) {
-        if (maxCorners > 0 && corners.size() == static_cast<size_t>(maxCorners)) break;
-        if (anywhere || taken.take(c)) corners.emplace_back(c.x, c.y);
+    // Where only some are wanted, the best are put in order first, and further ones if these lie too near each other.
+    const ptrdiff_t wanted = maxCorners > 0 ? maxCorners : PTRDIFF_MAX;
+    auto ordered = candidates.begin();
+    for (auto c = ordered; c != candidates.end() && std::ssize(corners) < wanted; ++c) {
+        if (c == ordered) {
+            ordered += std::min(std::max(wanted, c - candidates.begin()), candidates.end() - c);
+            if (ordered != candidates.end()) std::nth_element(c, ordered, candidates.end());
+            std::sort(c, ordered);
+        }
+        if (anywhere || taken.take(*c)) corners.emplace_back(c->x, c->y);
     }
     if (corners.empty()) return _corners.release();
     Mat(corners).convertTo(_corners, _corners.fixedType() ? _corners.type() : KX_32F);
