@@ -72,6 +72,10 @@ BENCH(decompositions) {
         });
         measure(sized("solve"), copyOf(a), [&] { solve(a, b, x); });
         measure(sized("invert"), copyOf(a), [&] { invert(a, inverse); });
+        const Mat definite = a * a.t() + Mat::eye(n, n, KX_64F);
+        measure(sized("solve by Cholesky"), copyOf(a), [&] { solve(definite, b, x, DECOMP_CHOLESKY); });
+        measure(sized("invert by Cholesky"), copyOf(a), [&] { invert(definite, inverse, DECOMP_CHOLESKY); });
+        measure(sized("solve by QR"), copyOf(a), [&] { solve(a, b, x, DECOMP_QR); });
         measure(sized("singular values by plain rotations"), copyOf(a), [&] {
             a.copyTo(work);
             rotateToSingularValues(work.ptr<double>(), n, v.ptr<double>());

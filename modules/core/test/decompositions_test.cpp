@@ -59,6 +59,16 @@ TEST(Decompositions, SystemsOfEveryMethod) {
         }
 }
 
+// The rows below the one that fails may go into another decomposition.
+TEST(Decompositions, CholeskyStopsWhereItFails) {
+    const Mat a = matrix(40, 40, KX_64F);
+    Mat m = a.t() * a;
+    m.at<double>(26, 26) = -1;
+    const Mat before = m.clone();
+    EXPECT_FALSE(Cholesky(m.ptr<double>(), m.step, 40, nullptr, 0, 0));
+    EXPECT_EQ(norm(m.rowRange(27, 40), before.rowRange(27, 40), NORM_INF), 0);
+}
+
 // Eigenvalues count by their sizes, and what counts as zero beside them follows the type and the scale.
 TEST(Decompositions, PseudoInverses) {
     const struct {

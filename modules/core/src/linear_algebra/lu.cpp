@@ -121,16 +121,35 @@ int luKernel(T* A, size_t astep, int m, T* B, size_t bstep, int n, T eps) {
     return sign;
 }
 
-// Products are rounded as T, their sums are doubles.
+// Takes `count` known values, times their factors, from the next one, and scales it: for systems whose values lie side
+// by side. Products are rounded as T, their sums are doubles.
+template <int systems, class T>
+void substitute(const T* known, ptrdiff_t next, const T* factors, ptrdiff_t step, int count, T scale, T* value) {
+    double sums[systems];
+    for (int s = 0; s < systems; s++) sums[s] = value[s];
+    for (; count > 0; count--, known += next, factors += step) {
+        asm("");  // else GCC makes vectors along this loop instead of across the systems
+        for (int s = 0; s < systems; s++) sums[s] -= known[s] * *factors;
+    }
+    for (int s = 0; s < systems; s++) value[s] = static_cast<T>(sums[s] * scale);
+}
+
 template <class T>
 bool choleskyKernel(T* A, size_t astep, int m, T* B, size_t bstep, int n) {
+    constexpr int some = 8;
     const View<T> a(A, astep), b(B, bstep);
+    // The next rows, transposed, as far as the rows above them tell: a failure leaves those below it as they are.
+    AutoBuffer<T, 64 * some> buffer(size_t(std::max(m, 0)) * some);
+    const View<T> ahead(buffer.data(), some * sizeof(T));
     for (int i = 0; i < m; i++) {  // the diagonal holds reciprocals until the end
-        for (int j = 0; j < i; j++) {
-            double s = a[i][j];
-            for (int k = 0; k < j; k++) s -= a[i][k] * a[j][k];
-            a[i][j] = static_cast<T>(s * a[j][j]);
+        const int first = i < 3 * some ? 0 : i / some * some;
+        if (i == first) {
+            for (int s = 0; s < some; s++)
+                for (int k = 0; k < i; k++) ahead[k][s] = a[std::min(i + s, m - 1)][k];
+            for (int k = 0; k < i; k++) substitute<some, T>(ahead[0], ahead.stride, a[k], 1, k, a[k][k], ahead[k]);
         }
+        for (int j = 0; j < first; j++) a[i][j] = ahead[j][i - first];
+        for (int j = first; j < i; j++) substitute<1, T>(a[i], 1, a[j], 1, j, a[j][j], a[i] + j);
         double s = a[i][i];
         for (int k = 0; k < i; k++) {
             const double t = a[i][k];
@@ -139,19 +158,19 @@ bool choleskyKernel(T* A, size_t astep, int m, T* B, size_t bstep, int n) {
         if (s < std::numeric_limits<T>::epsilon()) return false;
         a[i][i] = static_cast<T>(1 / std::sqrt(s));
     }
-    if (B) {
+    const auto solve = [=]<int columns>(int begin, int end, std::integral_constant<int, columns>) {
         for (int i = 0; i < m; i++)
-            for (int j = 0; j < n; j++) {
-                double s = b[i][j];
-                for (int k = 0; k < i; k++) s -= a[i][k] * b[k][j];
-                b[i][j] = static_cast<T>(s * a[i][i]);
-            }
+            for (int j = begin; j < end; j += columns)
+                substitute<columns, T>(b[0] + j, b.stride, a[i], 1, i, a[i][i], b[i] + j);
         for (int i = m - 1; i >= 0; i--)
-            for (int j = 0; j < n; j++) {
-                double s = b[i][j];
-                for (int k = m - 1; k > i; k--) s -= a[k][i] * b[k][j];
-                b[i][j] = static_cast<T>(s * a[i][i]);
-            }
+            for (int j = begin; j < end; j += columns)
+                substitute<columns, T>(b[m - 1] + j, -ptrdiff_t(b.stride), a[m - 1] + i, -ptrdiff_t(a.stride),
+                                       m - 1 - i, a[i][i], b[i] + j);
+    };
+    if (B) {
+        int j = 0;
+        for (; j <= n - some; j += some) solve(j, j + some, std::integral_constant<int, some>());
+        solve(j, n, std::integral_constant<int, 1>());
     }
     for (int i = 0; i < m; i++) a[i][i] = 1 / a[i][i];
     return true;
@@ -165,14 +184,22 @@ int qrKernel(T* A, size_t astep, int m, int n, int k, T* B, size_t bstep, T* fac
     AutoBuffer<T, 256> buffer(size_t(m) + n);
     T* const v = buffer.data();
     if (!factors) factors = v + m;
-    // Subtracts twice the part along v, times h, from the columns of rows l and on.
+    // Subtracts twice the part along v, times h, from the columns of rows l and on: from many side by side, as each
+    // row that is visited costs a cache line.
     const auto reflect = [=](const View<T>& c, int l, int begin, int end, T h) {
-        for (int j = begin; j < end; j++) {
-            Sum sum = 0;
-            for (int i = l; i < m; i++) sum += v[i - l] * c[i][j];
-            const T s = static_cast<T>(sum);
-            for (int i = l; i < m; i++) c[i][j] -= 2 * v[i - l] * s * h;
-        }
+        const auto sideBySide = [&]<int columns>(std::integral_constant<int, columns>) {
+            for (; begin <= end - columns; begin += columns) {
+                Sum sums[columns] = {};
+                for (int i = l; i < m; i++)
+                    for (int j = 0; j < columns; j++) sums[j] += v[i - l] * c[i][begin + j];
+                for (int i = l; i < m; i++)
+                    for (int j = 0; j < columns; j++) c[i][begin + j] -= 2 * v[i - l] * static_cast<T>(sums[j]) * h;
+            }
+        };
+        sideBySide(std::integral_constant<int, 64>());
+        sideBySide(std::integral_constant<int, 16>());
+        sideBySide(std::integral_constant<int, 4>());
+        sideBySide(std::integral_constant<int, 1>());
     };
     for (int l = 0; l < n; l++) {
         Sum sum = 0;
