@@ -18,6 +18,8 @@ BENCH(sorting) {
             rng.fill(m, RNG::UNIFORM, -1, 1);
         measure(std::string("sort rows ") + name, copyOf(m), [&] { sort(m, sorted); });
         measure(std::string("sort columns ") + name, copyOf(m), [&] { sort(m, sorted, SORT_BY_COLUMN); });
+        const Mat few = m.colRange(0, 100).clone();
+        measure(std::string("sort rows of 100 ") + name, copyOf(few), [&] { sort(few, sorted); });
         measure(std::string("sort rows, std::sort ") + name, copyOf(m), [&] {
             m.copyTo(sorted);
             for (int y = 0; y < m.rows; y++) std::sort(sorted.ptr<T>(y), sorted.ptr<T>(y) + m.cols);

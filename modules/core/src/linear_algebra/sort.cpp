@@ -5,6 +5,7 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <functional>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -73,7 +74,12 @@ void sortByBytes(Item* items, Item* spare, int n) {
 
 template <class Item>
 void sortItems(Item* items, Item* spare, int n) {
-    constexpr int fewForBytes = 64 * sizeof(keyIn(*items));
+    constexpr bool areKeys = std::is_integral_v<Item>;  // the places of equal ones would change with the way
+    constexpr int fewForBytes = (areKeys ? 12 : 64) * sizeof(keyIn(*items));
+    if constexpr (areKeys) {
+        if (std::is_sorted(items, items + n, std::greater())) std::reverse(items, items + n);
+        if (std::is_sorted(items, items + n)) return;
+    }
     if (n > fewForBytes) return sortByBytes(items, spare, n);
     std::sort(items, items + n, [](const Item& a, const Item& b) { return keyIn(a) < keyIn(b); });
 }
