@@ -53,6 +53,10 @@ BENCH(clusters) {
         start.copyTo(labels);
         kmeans(data, K, labels, rounds, 1, KMEANS_START_FROM_LABELS, centers);
     });
+    const TermCriteria one(TermCriteria::MAX_ITER, 2, 0);
+    for (int flags : {+KMEANS_RANDOM_SEEDING, +KMEANS_PLUSPLUS_SEEDING})
+        measure(flags ? "kmeans, 1 round from far seeds" : "kmeans, 1 round from random seeds", copyOf(data),
+                [&] { kmeans(data, K, labels, one, 1, flags); });
     measure("kmeans, 10 rounds of a plain loop", copyOf(data), [&] {
         for (int round = 0; round < 10; round++)
             for (int i = 0; i < N; i++) {

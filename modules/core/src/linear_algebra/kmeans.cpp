@@ -111,32 +111,36 @@ namespace {
 // Far from each other: samples are drawn with a chance that grows with their distance to the centres so far. Of three
 // such samples that one becomes a centre which leaves the smallest sum of distances.
 void seedApart(const Mat& data, Mat& centers, RNG& rng) {
-    constexpr int trials = 3;
-    const int N = data.rows;
-    LargeVector<float> current(N, INFINITY), best(N), candidate(N);
-    const auto tryOut = [&](int ci) {
-        parallel_for_(Range(0, N), KMeansPPDistanceComputer(candidate.data(), data, current.data(), ci));
-        return std::accumulate(candidate.begin(), candidate.end(), 0.0);
-    };
-    int chosen = static_cast<int>(rng(static_cast<unsigned>(N)));
-    double sum = tryOut(chosen);
-    current.swap(candidate);
-    for (int k = 0;; k++) {
-        std::copy_n(data.ptr<float>(chosen), data.cols, centers.ptr<float>(k));
+    constexpr int trials = 3, tile = 256;
+    const int N = data.rows, dims = data.cols, first = static_cast<int>(rng(static_cast<unsigned>(N)));
+    LargeVector<float> current(N, INFINITY), found(size_t(trials) * N);
+    const auto distances = [&](int trial) { return found.data() + size_t(trial) * N; };
+    parallel_for_(Range(0, N), KMeansPPDistanceComputer(distances(0), data, current.data(), first));
+    double sum = std::accumulate(distances(0), distances(1), 0.0);
+    Mat candidates(trials, dims, KX_32F);
+    data.row(first).copyTo(candidates.row(0));
+    for (int k = 0, best = 0;; k++) {
+        std::copy_n(candidates.ptr<float>(best), dims, centers.ptr<float>(k));
         if (k == centers.rows - 1) return;
-        double bestSum = 0;
+        std::copy_n(distances(best), N, current.data());
         for (int trial = 0; trial < trials; trial++) {
             double p = static_cast<double>(rng) * sum;
             int ci = 0;
             while (ci < N - 1 && !((p -= current[ci]) <= 0)) ci++;
-            const double s = tryOut(ci);
-            if (trial > 0 && !(s < bestSum)) continue;
-            bestSum = s;
-            chosen = ci;
-            best.swap(candidate);
+            std::copy_n(data.ptr<float>(ci), dims, candidates.ptr<float>(trial));
         }
-        sum = bestSum;
-        current.swap(best);
+        double sums[trials] = {};
+        for (int i = 0; i < N; i += tile) {
+            const Batch samples = rowsOf(data).part(i, tile);
+            measure(rowsOf(candidates), samples, dims, distances(0) + i, N * sizeof(float));
+            for (int trial = 0; trial < trials; trial++)
+                for (int s = i; s < i + samples.count; s++)
+                    distances(trial)[s] = std::min(distances(trial)[s], current[s]);
+            for (int s = i; s < i + samples.count; s++)
+                for (int trial = 0; trial < trials; trial++) sums[trial] += distances(trial)[s];
+        }
+        best = static_cast<int>(std::min_element(sums, sums + trials) - sums);
+        sum = sums[best];
     }
 }
 
