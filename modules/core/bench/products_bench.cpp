@@ -94,4 +94,9 @@ BENCH(transforms) {
     const Mat points = noise(1, 10000, KX_32FC2);
     Mat dst;
     measure("perspectiveTransform 32FC2", copyOf(points), [&] { perspectiveTransform(points, dst, projection); });
+    const Mat table = noise(10000, 3, KX_32F), turn = noise(3, 3, KX_32F), column = noise(3, 1, KX_32F);
+    measure("table * R 32F", copyOf(table), [&] { dst = table * turn; });
+    measure("table * R.t() 32F", copyOf(table), [&] { dst = table * turn.t(); });
+    measure("table * R.t() + table 32F", copyOf(table), [&] { dst = table * turn.t() + table; });
+    measure("table * column 32F", copyOf(table), [&] { dst = table * column; });
 }

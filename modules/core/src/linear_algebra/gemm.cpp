@@ -109,6 +109,34 @@ void multiplyShort(const Product& p) {
     p.C.data ? multiply([&](int i, int j) { return at(p.C, i, j) * p.beta; }) : multiply([](int, int) { return 0.0; });
 }
 
+// Short rows times up to four columns: the lanes are the sums of a row. `apart` says that each term is a partial sum.
+template <class T, int K, bool apart>
+void multiplyPoints(const Product& p, const MatrixLines& rows, const MatrixLines& columns) {
+    using namespace simd;
+    constexpr int most = 64;
+    const int n = columns.count;
+    double factors[K][f64x4::lanes] = {}, sums[most * f64x4::lanes];
+    for (int j = 0; j < n; j++)
+        for (int k = 0; k < K; k++) factors[k][j] = *columns.at<T>(j, k);
+    const bool isWhole = p.D.isContinuous() && (!p.C.data || (p.C.isContinuous() && !(p.flags & GEMM_3_T)));
+    for (int i = 0; i < rows.count; i += most) {
+        const int count = std::min(most, rows.count - i);
+        for (int r = 0; r < count; r++) {
+            f64x4 sum = {};
+            unrolled<K>([&](auto k) {
+                const f64x4 x = splat<f64x4>(*rows.at<T>(i + r, k)), y = load<f64x4>(factors[k]);
+                sum = apart ? sum + x * y : fma(x, y, sum);
+            });
+            simd::store(sums + r * n, sum);  // the next row takes the lanes that are left over
+        }
+        if (isWhole) {
+            p.store<T, 1>(i, 0, count * n, sums);
+        } else {
+            for (int r = 0; r < count; r++) p.store<T, 1>(i + r, 0, n, sums + r * n);
+        }
+    }
+}
+
 // A column times a row: alpha joins the column.
 template <class T, int parts>
 void multiplyOuter(Product p) {
@@ -221,7 +249,15 @@ void multiply(const Product& p) {
             if (length == 3) return byRows ? multiplyShort<T, 3, true>(p) : multiplyShort<T, 3, false>(p);
             if (length == 4) return byRows ? multiplyShort<T, 4, true>(p) : multiplyShort<T, 4, false>(p);
         }
-        if (std::min(a.count, b.count) == 1 && (!alongRows || length <= longestInFour))
+        const bool isVector = std::min(a.count, b.count) == 1;
+        if (b.count <= 4 && length <= 4 && (!isVector || a.count >= 16)) {  // few suit multiplyVector
+            const auto kernel = length == 2   ? multiplyPoints<T, 2, false>
+                                : length == 3 ? multiplyPoints<T, 3, false>
+                                : alongRows   ? multiplyPoints<T, 4, true>
+                                              : multiplyPoints<T, 4, false>;
+            return kernel(p, a, b);
+        }
+        if (isVector && (!alongRows || length <= longestInFour))
             if (multiplyVector<T>(p, a, b, length, alongRows)) return;
     }
     const auto store = [&](int i0, int j, const double* sums) {
