@@ -64,6 +64,7 @@ BENCH(covariance) {
             [&] { mulTransposed(samples.reshape(0, 64), dst, false); });
     const Mat points(1000000, 3, KX_32F, Scalar(1));
     measure("mulTransposed 32F, 1000000 x 3", copyOf(points), [&] { mulTransposed(points, dst, true); });
+    measure("points.t() * points 32F, 1000000 x 3", copyOf(points), [&] { dst = points.t() * points; });
     measure("mulTransposed 64F, 1000 x 200", copyOf(large), [&] { mulTransposed(large, dst, true); });
     measure("gemm 64F, 200 x 1000 x 200", copyOf(large), [&] { gemm(large, large, 1, noArray(), 0, dst, GEMM_1_T); });
     const Mat a = noise(1, 64, KX_32F), b = noise(1, 64, KX_32F) * 2, inverse = noise(64, 64, KX_32F);

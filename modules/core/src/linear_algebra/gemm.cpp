@@ -281,8 +281,9 @@ void multiply(const Product& p) {
             c = p.C;
         return c.convertTo(p.D, type, p.beta);
     }
-    const auto kernel = type == KX_32FC1   ? multiply<RealTile, float>
-                        : type == KX_64FC1 ? multiply<RealTile, double>
+    const bool isNarrow = p.D.cols <= RealTile<1>::cols;
+    const auto kernel = type == KX_32FC1   ? (isNarrow ? multiply<RealTile<1>, float> : multiply<RealTile<3>, float>)
+                        : type == KX_64FC1 ? (isNarrow ? multiply<RealTile<1>, double> : multiply<RealTile<3>, double>)
                         : type == KX_32FC2 ? multiply<ComplexTile, float>
                                            : multiply<ComplexTile, double>;
     kernel(p);
@@ -341,7 +342,10 @@ void multiplyByItself(const Mat& m, bool ata, double scale, bool isLarge, Mat& d
         };
         multiplyLines<Tile, T>(lines, lines, orderOfTerms(n, n, length, isLarge && !ata), store, true);
     };
-    ata || isLarge ? multiply(RealTile()) : multiply(GroupingTile());
+    if (!ata && !isLarge)
+        multiply(GroupingTile());
+    else
+        n <= RealTile<1>::cols ? multiply(RealTile<1>()) : multiply(RealTile<3>());
     completeSymm(dst);
 }
 

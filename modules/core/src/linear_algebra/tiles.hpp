@@ -58,19 +58,22 @@ KX_SIMD_INLINE void addSums(simd::f64x4 (&sum)[R][V], double* place) {
 }  // namespace detail
 
 // A tile of sums in memory has `rows` rows of `cols`; where elements have two parts, a row of each in turn. (Inlined
-// into a larger function, GCC would keep the sums in memory too while it adds.)
+// into a larger function, GCC would keep the sums in memory too while it adds.) Three vectors a row keep the processor
+// busy; one does for results of up to four columns.
+template <int vectors>
 struct RealTile {
-    static constexpr int rows = 4, cols = 12, parts = 1;
+    static constexpr int rows = 4, cols = 4 * vectors, parts = 1;
 
     [[gnu::noinline]] static void add(const double* a, const double* b, int n, double* place, Terms::Use use) {
         using namespace simd;
-        f64x4 sum[rows][3] = {};
+        f64x4 sum[rows][vectors] = {};
         if (use == Terms::Join) detail::loadSums(sum, place);
         for (; n > 0; n--, a += rows, b += cols) {
-            const f64x4 y[] = {load<f64x4>(b), load<f64x4>(b + 4), load<f64x4>(b + 8)};
+            f64x4 y[vectors];
+            unrolled<vectors>([&](auto v) { y[v] = load<f64x4>(b + 4 * v); });
             unrolled<rows>([&](auto r) {
                 const f64x4 x = splat<f64x4>(a[r]);
-                unrolled<3>([&](auto v) { sum[r][v] = fma(x, y[v], sum[r][v]); });
+                unrolled<vectors>([&](auto v) { sum[r][v] = fma(x, y[v], sum[r][v]); });
             });
         }
         if (use == Terms::Apart) detail::addSums(sum, place);
