@@ -48,6 +48,7 @@ BENCH(products) {
             measure(name("gemm"), bytes(a, b, d), [&] { gemm(a, b, 1, noArray(), 0, d); });
             measure(name("gemm, B transposed"), bytes(a, b, d), [&] { gemm(a, b, 1, noArray(), 0, d, GEMM_2_T); });
             measure(name("gemm, a column"), copyOf(a), [&] { gemm(a, column, 1, noArray(), 0, vector); });
+            measure(name("gemm, a column of B"), copyOf(a), [&] { gemm(a, b.col(0), 1, noArray(), 0, vector); });
             measure(name("gemm, a row"), copyOf(a), [&] { gemm(row, a, 1, noArray(), 0, vector); });
             measure(name("gemm, blocked loops"), bytes(a, b, d),
                     [&] { (type == KX_32F ? multiplyPlainly<float> : multiplyPlainly<double>)(a, b, sums, d); });

@@ -110,6 +110,8 @@ TEST(Gemm, AddsInTheStatedOrder) {
         checkProduct<std::complex<float>>(KX_32FC2, rows, cols, length);
         checkProduct<complexd>(KX_64FC2, rows, cols, length);
     }
+    const Mat A = reals(43, 300, KX_64F), column = reals(300, 5, KX_64F, 2).col(1);
+    EXPECT_TRUE(same(A * column, multiplied<double>(A, column, 1, Mat(), 0, 0)));
 }
 
 TEST(Gemm, TakesAnyOperands) {

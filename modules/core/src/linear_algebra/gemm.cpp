@@ -215,6 +215,20 @@ bool multiplyAcross(const MatrixLines& vector, const MatrixLines& lines, int len
     return true;
 }
 
+// Elements of a line lie side by side, but join one sum in turn.
+template <class T, class Store>
+void multiplyInTurn(const double* vector, const MatrixLines& lines, int length, Store store) {
+    constexpr int together = 8;
+    for (int i = 0; i < lines.count; i += together) {
+        const T* line[together];
+        for (int r = 0; r < together; r++) line[r] = lines.at<T>(std::min(i + r, lines.count - 1), 0);
+        double sum[together] = {};
+        for (int k = 0; k < length; k++)
+            simd::unrolled<together>([&](auto r) { sum[r] = std::fma(double(line[r][k]), vector[k], sum[r]); });
+        store(i, std::min(together, lines.count - i), sum);
+    }
+}
+
 // False if the lines lie in another way.
 template <class T>
 bool multiplyVector(const Product& p, const MatrixLines& a, const MatrixLines& b, int length, bool alongRows) {
@@ -226,6 +240,12 @@ bool multiplyVector(const Product& p, const MatrixLines& a, const MatrixLines& b
     };
     if (alongRows && std::max(lines.step, vector.step) == sizeof(T)) {
         multiplyAlong<T>(vector, lines, length, store);
+        return true;
+    }
+    if (!alongRows && lines.step == sizeof(T)) {
+        AutoBuffer<double> gathered(length);  // a column of a large matrix leaves the cache before the next lines come
+        for (int k = 0; k < length; k++) gathered[k] = *vector.at<T>(0, k);
+        multiplyInTurn<T>(gathered.data(), lines, length, store);
         return true;
     }
     if (lines.next != sizeof(T)) return false;
