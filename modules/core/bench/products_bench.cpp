@@ -100,5 +100,8 @@ BENCH(transforms) {
     measure("table * R 32F", copyOf(table), [&] { dst = table * turn; });
     measure("table * R.t() 32F", copyOf(table), [&] { dst = table * turn.t(); });
     measure("table * R.t() + table 32F", copyOf(table), [&] { dst = table * turn.t() + table; });
+    const Mat wide = table.t(), map = noise(2, 3, KX_32F);
+    measure("R * wide table 32F", copyOf(table), [&] { dst = turn * wide; });
+    measure("2 x 3 * wide table 32F", copyOf(table), [&] { dst = map * wide; });
     measure("table * column 32F", copyOf(table), [&] { dst = table * column; });
 }

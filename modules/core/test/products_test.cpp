@@ -99,10 +99,10 @@ void checkProduct(int type, int rows, int cols, int length) {
 }  // namespace
 
 TEST(Gemm, AddsInTheStatedOrder) {
-    constexpr int shapes[][3] = {{3, 3, 3},     {4, 9, 4},     {5, 4, 4},      {7, 6, 1},     {1, 1, 9},
-                                 {13, 1, 30},   {1, 25, 14},   {6, 13, 260},   {66, 65, 300}, {97, 24, 65},
-                                 {100, 70, 11}, {1, 2, 10003}, {70, 3, 4},     {2, 1, 7},     {1, 70, 9},
-                                 {43, 1, 10},   {8, 12, 128},  {129, 65, 141}, {2, 13, 4200}};
+    constexpr int shapes[][3] = {{3, 3, 3},     {4, 9, 4},     {5, 4, 4},    {7, 6, 1},      {1, 1, 9},
+                                 {13, 1, 30},   {1, 25, 14},   {6, 13, 260}, {66, 65, 300},  {97, 24, 65},
+                                 {100, 70, 11}, {1, 2, 10003}, {70, 3, 4},   {3, 70, 4},     {2, 1, 7},
+                                 {1, 70, 9},    {43, 1, 10},   {8, 12, 128}, {129, 65, 141}, {2, 13, 4200}};
     for (const auto& [rows, cols, length] : shapes) {
         checkProduct<float>(KX_32F, rows, cols, length);
         checkProduct<double>(KX_64F, rows, cols, length);

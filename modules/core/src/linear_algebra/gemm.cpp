@@ -277,6 +277,13 @@ void multiply(const Product& p) {
                                               : multiplyPoints<T, 4, false>;
             return kernel(p, a, b);
         }
+        // Points beside each other take one row of a small matrix after the other, unless their products replace them.
+        bool areAcross = std::max(a.count, length) <= 4 && !alongRows && b.next == sizeof(T) && p.D.data != p.B.data;
+        for (int i = 0; areAcross && i < a.count; i++) {
+            const auto store = [&](int j, int n, const double* sums) { p.store<T, 1>(i, j, n, sums); };
+            areAcross = multiplyAcross<T, 1>({a.at<uchar>(i, 0), 1, a.next, a.step}, b, length, store);
+        }
+        if (areAcross) return;
         if (isVector && (!alongRows || length <= longestInFour))
             if (multiplyVector<T>(p, a, b, length, alongRows)) return;
     }
