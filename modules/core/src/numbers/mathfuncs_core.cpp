@@ -247,15 +247,18 @@ template void cartToPolar(const double*, const double*, double*, double*, int, b
 template <class T>
 void polarToCart(const T* magnitude, const T* angle, T* x, T* y, int n, bool inDegrees) {
     const double stepsPerUnit = inDegrees ? 64 / 360. : 10.185916357881302, turn = inDegrees ? 360 : 6.283185307179586;
-    KX_INDEPENDENT
-    for (int i = 0; i < n; i++) {
-        const T length = magnitude ? magnitude[i] : 1;
-        // Single precision is enough for an angle within a turn. Beyond, it would lose more and more of it.
-        const double single = (float)angle[i], exact = std::abs(angle[i]) > turn ? angle[i] : single;
-        const SinCos a = sinCosOf(exact, stepsPerUnit);
-        x[i] = a.cos * length;
-        y[i] = a.sin * length;
-    }
+    const auto convert = [=](auto lengthAt) {
+        KX_INDEPENDENT
+        for (int i = 0; i < n; i++) {
+            // Single precision is enough for an angle within a turn. Beyond, it would lose more and more of it.
+            const double single = (float)angle[i], exact = std::abs(angle[i]) > turn ? angle[i] : single;
+            const SinCos a = sinCosOf(exact, stepsPerUnit);
+            const T length = lengthAt(i);
+            x[i] = a.cos * length;
+            y[i] = a.sin * length;
+        }
+    };
+    magnitude ? convert([=](int i) { return magnitude[i]; }) : convert([](int) { return 1; });
 }
 template void polarToCart(const float*, const float*, float*, float*, int, bool);
 template void polarToCart(const double*, const double*, double*, double*, int, bool);
