@@ -324,12 +324,14 @@ public:
 
     Mat clone() const;
     void copyTo(OutputArray dst) const;
-    void copyTo(OutputArray dst, InputArray mask) const;  // only where the mask is not 0
+    // Only where the mask is not 0; the other pixels are written back as they were. Threads that fill one array under
+    // masks, by this or by setTo, need a region each.
+    void copyTo(OutputArray dst, InputArray mask) const;
     // Every value times `alpha` plus `beta`, rounded and saturated to the depth of `rtype`; -1 keeps the depth.
     void convertTo(OutputArray dst, int rtype, double alpha = 1, double beta = 0) const;
     Mat& operator=(const Scalar& value);
     Mat& setTo(InputArray value);  // a number sets every channel, as does an array of one pixel with its first value
-    Mat& setTo(InputArray value, InputArray mask);
+    Mat& setTo(InputArray value, InputArray mask);  // writes as copyTo does under a mask
 
     // Constant arrays, as expressions: nothing is allocated or filled before they are assigned.
     static MatExpr zeros(int rows, int cols, int type);

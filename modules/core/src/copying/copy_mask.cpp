@@ -27,7 +27,7 @@ template <int Size, Rest R>
 void copySelected32(const uchar* src, const uchar* mask, uchar* dst) {
     const s8x32 selected = load<u8x32>(mask) != u8x32{};
     if (R == Rest::Stays && !any(selected)) return;
-    for (int v = 0; v < Size; v++) {
+    unrolled<Size>([&](auto v) {
         s8x32 m = selected;
         if constexpr (Size > 1) {
             const uchar *low = mask + 2 * v / Size * 16, *high = mask + (2 * v + 1) / Size * 16;
@@ -36,7 +36,7 @@ void copySelected32(const uchar* src, const uchar* mask, uchar* dst) {
         }
         const u8x32 rest = R == Rest::Stays ? load<u8x32>(dst + 32 * v) : u8x32{};
         store(dst + 32 * v, select(m, load<u8x32>(src + 32 * v), rest));
-    }
+    });
 }
 
 template <Rest R>
@@ -52,9 +52,8 @@ void copyMask(const uchar* src, size_t sstep, const uchar* mask, size_t mstep, u
               int height, void*) {
     for (; height > 0; height--, src += sstep, mask += mstep, dst += dstep) {
         int x = 0;
-        if constexpr (Size <= 8)
-            for (; x <= width - 32; x += 32)
-                copySelected32<Size, R>(src + size_t(x) * Size, mask + x, dst + size_t(x) * Size);
+        for (; x <= width - 32; x += 32)
+            copySelected32<Size, R>(src + size_t(x) * Size, mask + x, dst + size_t(x) * Size);
         for (; x < width; x++) copyIf<R>(mask[x], src + size_t(x) * Size, dst + size_t(x) * Size, Size);
     }
 }
@@ -77,8 +76,8 @@ BinaryFunc getCopyMaskFunc(size_t esz) {
 }
 
 BinaryFunc getSelectFunc(size_t esz) {
-    static constexpr auto table =
-        byElementSize<1, 2, 3, 4, 6, 8, 12>([]<int Size>() -> BinaryFunc { return copyMask<Size, Rest::Cleared>; });
+    static constexpr auto table = byElementSize<1, 2, 3, 4, 6, 8, 12, 16, 24, 32>(
+        []<int Size>() -> BinaryFunc { return copyMask<Size, Rest::Cleared>; });
     return esz < table.size() && table[esz] ? table[esz] : copyMaskOfAnySize<Rest::Cleared>;
 }
 
