@@ -81,8 +81,26 @@ void findNonZero(InputArray _src, OutputArray _idx) {
         findInRow<uint8_t>,  findInRow<uint8_t>, findInRow<uint16_t>, findInRow<uint16_t>,
         findInRow<uint32_t>, findInRow<float>,   findInRow<double>,   nullptr};
     Mat idx = createOutput(_idx, count, 1, KX_32SC2, {&src});
+    const FindFunc find = tab[src.depth()];
     Point* found = idx.ptr<Point>();
-    for (int y = 0; y < src.rows; y++) found = tab[src.depth()](src.ptr(y), src.cols, y, found);
+    if (src.cols >= 32 || src.rows < 8) {
+        for (int y = 0; y < src.rows; y++) found = find(src.ptr(y), src.cols, y, found);
+        return;
+    }
+    // Short rows are searched as one. The factor divides what is below 2048 by the width.
+    const int width = src.cols, most = 2048 / width * width, factor = 65536 / width + 1;
+    int y = 0;
+    forJoinedRuns(
+        most, most,
+        [&](auto p, int n, int) {
+            Point* at = found;
+            for (found = find(p[0], n, y, found); at < found; at++) {
+                const int row = at->x * factor >> 16;
+                *at = Point(at->x - row * width, y + row);
+            }
+            y += n / width;
+        },
+        src);
 }
 
 }  // namespace kx
