@@ -56,10 +56,12 @@ void reverse(const uchar* src, uchar* dst, size_t n, size_t esz) {
         constexpr size_t group = Reversal<Size>::group / Size;
         if (n >= group) {
             const size_t apart = std::min(group, n - group), both = group + apart;
-            for (; i < n; i += both) {
-                i = std::min(i, n - both);  // the last groups may do some elements again
-                Reversal<Size>(src + (n - both - i) * Size, apart * Size).store(dst + i * Size, apart * Size);
-            }
+            const auto move = [=](size_t k) {
+                Reversal<Size>(src + (n - both - k) * Size, apart * Size).store(dst + k * Size, apart * Size);
+            };
+            for (; i < n - both; i += both) move(i);
+            move(n - both);  // may do some elements again
+            i = n;
         }
         esz = Size;
     }
