@@ -20,6 +20,10 @@ BENCH(copying) {
         Mat left = src.colRange(0, side / 2), right = dst.colRange(side / 2, side);
         measure("copyTo, half of the columns" + name, copyOf(left), [&] { left.copyTo(right); });
     }
+    const Mat large(side, side, KX_32FC3, Scalar(1, 2, 3));
+    Mat copy(side, side, KX_32FC3, Scalar());
+    measure("copyTo, masked 32FC3", copyOf(large), [&] { large.copyTo(copy, mask); });
+    measure("setTo, masked 32FC3", copyOf(large), [&] { copy.setTo(Scalar(1, 2, 3), mask); });
     Mat src(8, 8, KX_8UC3, Scalar(1, 2, 3)), dst(8, 8, KX_8UC3), small = mask(Rect(0, 0, 8, 8));
     measure("copyTo 8 x 8", copyOf(src), [&] { src.copyTo(dst); });
     measure("copyTo, masked 8 x 8", copyOf(src), [&] { src.copyTo(dst, small); });
@@ -44,6 +48,11 @@ BENCH(moving) {
                     [&] { copyMakeBorder(src, bordered, 10, 10, 10, 10, mode, Scalar(1, 2, 3)); });
         measure("repeat" + name, bytes(src, tiled), [&] { repeat(src, 2, 2, tiled); });
     }
+    const Mat table(100000, 2, KX_32F, Scalar(1));
+    Mat turned(table.size(), KX_32F);
+    for (int code : {0, 1, -1})
+        measure("flip " + std::to_string(code) + " 32F, two columns", bytes(table, turned),
+                [&] { flip(table, turned, code); });
     Mat src(8, 8, KX_8UC3, Scalar(1, 2, 3)), dst(8, 8, KX_8UC3), bordered(10, 10, KX_8UC3);
     measure("flip 1 8 x 8", bytes(src, dst), [&] { flip(src, dst, 1); });
     measure("copyMakeBorder 8 x 8", bytes(src, bordered),

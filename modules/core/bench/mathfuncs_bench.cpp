@@ -41,6 +41,7 @@ BENCH(math) {
         pb[i] = std::atan2(py[i], px[i]);
     });
     measure("polarToCart 32F", bytes(x, y, a, b), [&] { polarToCart(x, y, a, b); });
+    measure("polarToCart 32F, angles alone", bytes(y, a, b), [&] { polarToCart(noArray(), y, a, b); });
     measure("pow 32F", bytes(x, a), [&] { pow(x, 1.7, a); });
     measure("pow 32F, whole power", bytes(x, a), [&] { pow(x, 5, a); });
     measure("sqrt 32F", bytes(x, a), [&] { sqrt(x, a); });

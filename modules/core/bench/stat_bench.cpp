@@ -9,7 +9,7 @@ namespace {
 const struct {
     const char* name;
     int type;
-} types[] = {{" 8U", KX_8UC1}, {" 8UC3", KX_8UC3}, {" 32F", KX_32FC1}};
+} types[] = {{" 8U", KX_8UC1}, {" 8UC3", KX_8UC3}, {" 32F", KX_32FC1}, {" 32FC3", KX_32FC3}};
 
 }  // namespace
 
@@ -41,6 +41,7 @@ BENCH(reductions) {
     }
     std::vector<Point> places;
     measure("findNonZero 8U, two of five", copyOf(mask), [&] { findNonZero(mask, places); });
+    measure("findNonZero 8U, a column", copyOf(mask), [&] { findNonZero(mask.reshape(1, side * side), places); });
     mask = Scalar(0);
     mask.col(side / 2) = Scalar(1);
     measure("findNonZero 8U, a line", copyOf(mask), [&] { findNonZero(mask, places); });

@@ -54,6 +54,7 @@ const Operation operations[] = {
     CALL(phase(in(floats), in(floats), rounded(), flag())),
     CALL(cartToPolar(in(floats), in(floats), rounded(), rounded(), flag())),
     CALL(polarToCart(in(floats), in(floats), rounded(), rounded(), flag())),
+    CALL(polarToCart(noArray(), in(floats), rounded(), rounded(), flag())),
     CALL(checkRange(in(), true, nullptr, real(), real())),
     CALL(patchNaNs(inout({KX_32F}), real())),
     CALL(solveCubic(array({1, number(3, 4)}, KX_64F), vector())),
