@@ -1,5 +1,6 @@
 // Masked copies: an element of the source replaces that of the destination where its mask byte is not 0.
 #include <array>
+#include <cstring>
 
 #include "core/src/copying/copy.hpp"
 #include "core/src/numbers/simd.hpp"
@@ -27,6 +28,7 @@ template <int Size, Rest R>
 void copySelected32(const uchar* src, const uchar* mask, uchar* dst) {
     const s8x32 selected = load<u8x32>(mask) != u8x32{};
     if (R == Rest::Stays && !any(selected)) return;
+    if (Size > 8 && !any(~selected)) return void(std::memcpy(dst, src, 32 * Size));
     unrolled<Size>([&](auto v) {
         s8x32 m = selected;
         if constexpr (Size > 1) {
