@@ -15,7 +15,8 @@
 #include "kestrix2/core/matx.hpp"
 #include "kestrix2/core/types.hpp"
 
-// Checks of element access, on like `assert` unless NDEBUG is defined.
+// Checks of element access, on like `assert` unless NDEBUG is defined. They are inlined, but no loop over them uses
+// vectors: that can cost several times the time. `-DNDEBUG`, or a pointer for each row, leaves them out.
 #ifdef NDEBUG
 #define KX_DbgAssert(...) ((void)0)
 #else
@@ -418,11 +419,11 @@ public:
 
     // The element at (row, column), at every index, at a point, or the i-th of a single row or column.
     template <class T, class... Index>
-    T& at(Index... idx) {
+    [[gnu::always_inline]] T& at(Index... idx) {
         return const_cast<T&>(element<T>(idx...));
     }
     template <class T, class... Index>
-    const T& at(Index... idx) const {
+    [[gnu::always_inline]] const T& at(Index... idx) const {
         return element<T>(idx...);
     }
 
@@ -620,11 +621,11 @@ public:
     T* operator[](int y) { return ptr<T>(y); }
     const T* operator[](int y) const { return ptr<T>(y); }
     template <class... Index, class = std::enable_if_t<(std::is_integral_v<Index> && ...)>>
-    T& operator()(Index... idx) {
+    [[gnu::always_inline]] T& operator()(Index... idx) {
         return at<T>(idx...);
     }
     template <class... Index, class = std::enable_if_t<(std::is_integral_v<Index> && ...)>>
-    const T& operator()(Index... idx) const {
+    [[gnu::always_inline]] const T& operator()(Index... idx) const {
         return at<T>(idx...);
     }
     T& operator()(Point p) { return at<T>(p); }

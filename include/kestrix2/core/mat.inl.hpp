@@ -185,7 +185,8 @@ Mat::Mat(const Matx<T, m, n>& values, bool copyData) : Mat() {
     *this = copyData ? header.clone() : std::move(header);
 }
 
-inline const uchar* Mat::address(int i0) const {
+// Compilers would call functions of this size for every element.
+[[gnu::always_inline]] inline const uchar* Mat::address(int i0) const {
     KX_DbgAssert(i0 == 0 || (data && 0 <= i0 && i0 < size[0]));
     return data + step.p[0] * size_t(i0);
 }
@@ -193,7 +194,7 @@ inline const uchar* Mat::address(int i0, int i1) const {
     KX_DbgAssert(dims >= 2 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1]);
     return data + step.p[0] * size_t(i0) + step.p[1] * size_t(i1);
 }
-inline const uchar* Mat::address(int i0, int i1, int i2) const {
+[[gnu::always_inline]] inline const uchar* Mat::address(int i0, int i1, int i2) const {
     KX_DbgAssert(dims >= 3 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1] && 0 <= i2 && i2 < size[2]);
     return data + step.p[0] * size_t(i0) + step.p[1] * size_t(i1) + step.p[2] * size_t(i2);
 }
@@ -207,20 +208,20 @@ inline const uchar* Mat::address(const int* idx) const {
 }
 
 template <class T>
-const T& Mat::element(int i) const {
+[[gnu::always_inline]] inline const T& Mat::element(int i) const {
     KX_DbgAssert(dims <= 2 && sizeof(T) == elemSize() && 0 <= i && size_t(i) < total());
     if (isContinuous() || rows == 1) return reinterpret_cast<const T*>(data)[i];
     if (cols == 1) return *reinterpret_cast<const T*>(data + step.p[0] * size_t(i));
     return *reinterpret_cast<const T*>(address(i / cols, i % cols));
 }
 template <class T>
-const T& Mat::element(int i0, int i1) const {
+[[gnu::always_inline]] inline const T& Mat::element(int i0, int i1) const {
     KX_DbgAssert(sizeof(T) == elemSize());
     KX_DbgAssert(dims >= 2 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1]);
     return reinterpret_cast<const T*>(data + step.p[0] * size_t(i0))[i1];
 }
 template <class T>
-const T& Mat::element(int i0, int i1, int i2) const {
+[[gnu::always_inline]] inline const T& Mat::element(int i0, int i1, int i2) const {
     KX_DbgAssert(sizeof(T) == elemSize());
     return *reinterpret_cast<const T*>(address(i0, i1, i2));
 }
@@ -230,7 +231,7 @@ const T& Mat::element(const int* idx) const {
     return *reinterpret_cast<const T*>(address(idx));
 }
 template <class T>
-const T& Mat::element(Point p) const {
+[[gnu::always_inline]] inline const T& Mat::element(Point p) const {
     return element<T>(p.y, p.x);
 }
 template <class T, int n>
