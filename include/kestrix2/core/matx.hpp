@@ -223,13 +223,16 @@ constexpr M& operator/=(M& a, S s) {
 template <class T, int m, int l, int n>
 constexpr Matx<T, m, n> operator*(const Matx<T, m, l>& a, const Matx<T, l, n>& b) {
     Matx<T, m, n> r;
-    for (int i = 0; i < m; i++)
+    KX_UNROLLED
+    for (int i = 0; i < m; i++) {
+        KX_UNROLLED
         for (int j = 0; j < n; j++) {
             detail::Wide<T> s{};
             KX_UNROLLED
             for (int k = 0; k < l; k++) s = detail::plus(s, detail::product(a(i, k), b(k, j)));
             r(i, j) = saturate_cast<T>(s);
         }
+    }
     return r;
 }
 template <class T, int m, int n>
