@@ -299,7 +299,10 @@ void Mat::push_back(const Mat& elems) {
     size[0] = r + delta;
     datatail += step[0] * delta;
     updateContinuityFlag();
-    elems.copyTo(rowRange(r, r + delta));
+    if (isContinuous() && elems.isContinuous())
+        std::memmove(data + r * step[0], elems.data, delta * step[0]);
+    else
+        elems.copyTo(rowRange(r, r + delta));
 }
 
 void Mat::pop_back(size_t nelems) {
