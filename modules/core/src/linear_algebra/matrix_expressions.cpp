@@ -4,6 +4,9 @@
 // kind that has no rule of its own ends in the rules below: factors, reciprocals and transpositions go into the new
 // record, and whatever doesn't fit there is computed first.
 #include "core/src/linear_algebra/expression_kinds.hpp"
+
+#include <cstring>
+
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 
@@ -69,6 +72,17 @@ Mat withoutFactor(const MatExpr& e, double& scale) {
     return e.a;
 }
 
+// Whether two sums are the same to the last bit, as in `(a - b).mul(a - b)`.
+bool areSameSums(const MatExpr& e1, const MatExpr& e2) {
+    const auto same = [](const Mat& m1, const Mat& m2) {
+        return m1.data == m2.data && m1.dims <= 2 && m1.size == m2.size && m1.type() == m2.type() &&
+               m1.step[0] == m2.step[0];
+    };
+    const auto sameBits = [](const auto& x, const auto& y) { return std::memcmp(&x, &y, sizeof x) == 0; };
+    return e1.op == &MatOp_AddEx::instance && e1.op == e2.op && e1.flags == e2.flags && same(e1.a, e2.a) &&
+           same(e1.b, e2.b) && sameBits(e1.alpha, e2.alpha) && sameBits(e1.beta, e2.beta) && sameBits(e1.s, e2.s);
+}
+
 }  // namespace
 
 void MatOp::multiply(const MatExpr& e1, const MatExpr& e2, MatExpr& res, double scale) const {
@@ -82,7 +96,7 @@ void MatOp::multiply(const MatExpr& e1, const MatExpr& e2, MatExpr& res, double 
     if (isReciprocal(e2)) {
         res = MatOp_Bin::makeExpr('/', m1, e2.a, scale * e2.alpha);
     } else {
-        const Mat m2 = withoutFactor(e2, scale);
+        const Mat m2 = !isScaled(e2) && areSameSums(e1, e2) ? m1 : withoutFactor(e2, scale);
         res = MatOp_Bin::makeExpr('*', m1, m2, scale);
     }
 }
