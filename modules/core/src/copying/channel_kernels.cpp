@@ -58,6 +58,10 @@ void moveDense(T* pixels, T* const (&plane)[CN], int len, bool whole) {
             for (int k = 0; k < lanes * CN; k++) mask[k] = plane[k % CN] ? -1 : 0;
             moveBlocks(std::false_type());
         }
+    } else {
+        for (; whole && i < len; i++)
+            for (int c = 0; c < CN; c++)
+                D == Split ? plane[c][i] = pixels[size_t(i) * CN + c] : pixels[size_t(i) * CN + c] = plane[c][i];
     }
     for (int c = 0; c < CN && i < len; c++)
         if (plane[c]) moveOne<D>(pixels + size_t(i) * CN + c, CN, plane[c] + i, len - i);
