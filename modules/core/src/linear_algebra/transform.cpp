@@ -23,42 +23,48 @@ using convert::kBlock;
 // Channel c of a block to p[c * 32] and on, and back.
 template <class T, int cn>
 void separate(const T* src, T* planes) {
-    using V = simd::Vec<T>;
-    for (int i = 0; i < kBlock; i += V::lanes) {
-        V v[cn];
-        simd::loadChannels(src + i * cn, v);
-        for (int c = 0; c < cn; c++) simd::store(planes + c * kBlock + i, v[c]);
+    if constexpr (sizeof(T) == 8) {
+        for (int i = 0; i < kBlock; i++)
+            for (int c = 0; c < cn; c++) planes[c * kBlock + i] = src[i * cn + c];
+    } else {
+        using V = simd::Vec<T>;
+        for (int i = 0; i < kBlock; i += V::lanes) {
+            V v[cn];
+            simd::loadChannels(src + i * cn, v);
+            for (int c = 0; c < cn; c++) simd::store(planes + c * kBlock + i, v[c]);
+        }
     }
 }
 template <class T, int cn>
 void join(const T* planes, T* dst) {
-    using V = simd::Vec<T>;
-    for (int i = 0; i < kBlock; i += V::lanes) {
-        V v[cn];
-        for (int c = 0; c < cn; c++) v[c] = simd::load<V>(planes + c * kBlock + i);
-        simd::storeChannels(dst + i * cn, v);
+    if constexpr (sizeof(T) == 8) {
+        for (int i = 0; i < kBlock; i++)
+            for (int c = 0; c < cn; c++) dst[i * cn + c] = planes[c * kBlock + i];
+    } else {
+        using V = simd::Vec<T>;
+        for (int i = 0; i < kBlock; i += V::lanes) {
+            V v[cn];
+            for (int c = 0; c < cn; c++) v[c] = simd::load<V>(planes + c * kBlock + i);
+            simd::storeChannels(dst + i * cn, v);
+        }
     }
 }
 
 template <class T>
 void separate(const T* src, int cn, T* planes) {
-    if constexpr (sizeof(T) <= 4) {
-        if (cn == 1) return separate<T, 1>(src, planes);
-        if (cn == 2) return separate<T, 2>(src, planes);
-        if (cn == 3) return separate<T, 3>(src, planes);
-        if (cn == 4) return separate<T, 4>(src, planes);
-    }
+    if (cn == 1) return separate<T, 1>(src, planes);
+    if (cn == 2) return separate<T, 2>(src, planes);
+    if (cn == 3) return separate<T, 3>(src, planes);
+    if (cn == 4) return separate<T, 4>(src, planes);
     for (int i = 0; i < kBlock; i++)
         for (int c = 0; c < cn; c++) planes[c * kBlock + i] = *src++;
 }
 template <class T>
 void join(const T* planes, int cn, T* dst) {
-    if constexpr (sizeof(T) <= 4) {
-        if (cn == 1) return join<T, 1>(planes, dst);
-        if (cn == 2) return join<T, 2>(planes, dst);
-        if (cn == 3) return join<T, 3>(planes, dst);
-        if (cn == 4) return join<T, 4>(planes, dst);
-    }
+    if (cn == 1) return join<T, 1>(planes, dst);
+    if (cn == 2) return join<T, 2>(planes, dst);
+    if (cn == 3) return join<T, 3>(planes, dst);
+    if (cn == 4) return join<T, 4>(planes, dst);
     for (int i = 0; i < kBlock; i++)
         for (int c = 0; c < cn; c++) *dst++ = planes[c * kBlock + i];
 }
