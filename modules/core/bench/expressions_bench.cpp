@@ -14,6 +14,7 @@ BENCH(expressions) {
         measure(sized("add"), bytes(a, b, d), [&] { add(a, b, d); });
         measure(sized("a + b"), bytes(a, b, d), [&] { d = a + b; });
         measure(sized("d += a"), bytes(a, b, d), [&] { d += a; });
+        measure(sized("(a - b).mul(a - b)"), bytes(a, b, d), [&] { d = (a - b).mul(a - b); });
     }
     const Mat image(512, 512, KX_8UC3, Scalar(1, 2, 3));
     Mat d;

@@ -18,6 +18,11 @@ BENCH(headers) {
     Mat out(640, 480, KX_8UC3);
     measure("header: create a matching array", header, [&] { _OutputArray(out).create(m.size(), m.type()); });
     measure("header: create and release 8 x 8", header, [&] { Mat small(8, 8, KX_8U); });
+    const Mat row(1, 64, KX_32F, Scalar());
+    measure("push_back, 1000 rows of 64", 1000 * bytes(row, row), [&] {
+        Mat table;
+        for (int y = 0; y < 1000; y++) table.push_back(row);
+    });
 }
 
 BENCH(iteration) {

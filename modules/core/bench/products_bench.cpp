@@ -84,9 +84,9 @@ BENCH(dot) {
 BENCH(transforms) {
     const Mat m3 = noise(3, 4, KX_32F), m4 = noise(4, 5, KX_32F), toGray = noise(1, 4, KX_32F),
               projection = noise(3, 3, KX_64F);
-    for (int depth : {KX_8U, KX_32F}) {
+    for (int depth : {KX_8U, KX_32F, KX_64F}) {
         const Mat rgb = noise(480, 640, KX_MAKETYPE(depth, 3)), rgba = noise(480, 640, KX_MAKETYPE(depth, 4));
-        const std::string name = std::string("transform ") + (depth == KX_8U ? "8U" : "32F");
+        const std::string name = std::string("transform ") + typeToString(depth);
         Mat dst;
         measure(name + ", 3 to 3", copyOf(rgb), [&] { transform(rgb, dst, m3); });
         measure(name + ", 3 to 1", copyOf(rgb), [&] { transform(rgb, dst, toGray); });
