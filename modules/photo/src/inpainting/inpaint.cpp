@@ -343,7 +343,7 @@ void fillHoles(Mat image, const Mat& marked, int radius, int method) {
     run(image, planes, state.ptr(), time, inwards, near, method);
 }
 
-// The lines within `room` of marked ones: rows, or with `dim` 0 columns.
+// The lines within `room` of marked ones: rows, or with `dim` 0 columns. Short gaps cost less than another run.
 std::vector<Range> linesNear(const Mat& marked, int dim, int room) {
     Mat_<uchar> isMarked;
     reduce(marked, isMarked, dim, KX_REDUCE_MAX);
@@ -352,7 +352,7 @@ std::vector<Range> linesNear(const Mat& marked, int dim, int room) {
     for (int i = 0; i < n; i++) {
         if (!isMarked.ptr()[i]) continue;
         const Range near(std::max(i - room, 0), std::min(i + room + 1, n));
-        if (runs.empty() || runs.back().end < near.start)
+        if (runs.empty() || runs.back().end + 64 < near.start)
             runs.push_back(near);
         else
             runs.back().end = near.end;
@@ -378,13 +378,13 @@ void inpaint(InputArray _src, InputArray _mask, OutputArray _dst, double inpaint
     // Pixels count within the radius, and their gradients take in the next ones. Holes that are further apart are
     // filled on their own, without the rest of the image.
     const int radius = std::max(kxRound(std::min(inpaintRadius, 100.)), 1), room = radius + 2;
-    const std::vector<Range> bands = linesNear(marked, 1, room);
+    const std::vector<Range> bands = linesNear(marked, 0, room);
     KX_RequireIn(function, bands.empty() || flags == INPAINT_NS || flags == INPAINT_TELEA, Error::BadArgument,
                  "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS");
     Mat dst = createOutput(_dst, src, src.type(), {&src});
     src.copyTo(dst);
-    for (const Range& rows : bands)
-        for (const Range& cols : linesNear(marked.rowRange(rows), 0, room))
+    for (const Range& cols : bands)
+        for (const Range& rows : linesNear(marked.colRange(cols), 1, room))
             fillHoles(dst(rows, cols), marked(rows, cols), radius, flags);
 }
 
