@@ -66,10 +66,11 @@ Conversion::Conversion(InputArray _src, OutputArray _dst, int dcn, const Choice&
     // Rows of a few pixels are joined, or beginning them would take most of the time. The last digits of floats depend
     // on where rows begin.
     const bool isExact = size == FrameSize::AsSource && depth != KX_32F;
-    if (isExact && src.cols < 32 && src.total() < 1 << 28 && src.isContinuous() && dst.isContinuous()) {
-        src = src.reshape(0, 1);
-        dst = dst.reshape(0, 1);
-    }
+    if (isExact && src.cols < 32 && src.total() < 1 << 28 && src.isContinuous() && dst.isContinuous())
+        for (Mat* const m : {&src, &dst}) {  // reshape would take longer than small images
+            m->cols *= m->rows;
+            m->rows = 1;
+        }
 }
 
 }  // namespace kx
