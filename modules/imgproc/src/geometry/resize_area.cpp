@@ -211,9 +211,9 @@ int halve(const T* upper, const T* lower, T* dst, int n, int cn) {
     }
 }
 
-// The same for blocks of two pixels, beside each other or one above the other.
+// The same for blocks of two pixels, beside each other or one above the other. Inlined, it slows the others down.
 template <class T>
-int averagePairs(const T* src, size_t step, const Block& block, T* dst, int n) {
+[[gnu::noinline]] int averagePairs(const T* src, size_t step, const Block& block, T* dst, int n) {
     const auto mean = [](T a, T b) {
         if constexpr (std::is_integral_v<T>)
             return static_cast<T>((a + b + ((a + b) >> 1 & 1)) >> 1);  // halves to the even one
