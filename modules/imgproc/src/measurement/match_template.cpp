@@ -252,10 +252,11 @@ void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     }
     if (method == TM_CCOEFF_NORMED && statistics.variance <= rounding) return void(result = Scalar(1));
     correlateInside(image, templ, result);
-    // Sums of bytes are exact, wherever they start: those for a part of the rows take less memory.
-    const int step = image.depth() == KX_8U ? std::max(2 * templ.rows, 64) : result.rows;
+    // Sums of bytes are exact, wherever they start: those for a part of the rows take less memory. Parts overlap by the
+    // height of the template, and are much higher.
+    const int64 step = image.depth() == KX_8U ? 8 * std::max<int64>(templ.rows, 8) : result.rows;
     for (int first = 0, end; first < result.rows; first = end) {
-        end = first + std::min(step, result.rows - first);
+        end = static_cast<int>(std::min(first + step, int64(result.rows)));
         Scores scores(image.rowRange(first, end + templ.rows - 1), templ, statistics, offset, method);
         for (int y = first; y < end; y++) scores.finish(result.ptr<float>(y), y - first, result.cols);
     }
