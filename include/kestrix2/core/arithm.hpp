@@ -2,9 +2,9 @@
 //
 // Operands are two arrays of one size and channel count, or an array and a scalar: a number for all channels, or a
 // `Scalar` with one for each, where `Scalar(2)` is 0 for all but the first. The destination may be an operand. Integers
-// saturate unless said otherwise; results that aren't whole are rounded to the nearest integer. A mask (8-bit, one
-// channel) leaves out the elements where it is 0: they keep their values, or become 0 in a destination that had to be
-// created. Half-precision arrays have to be converted first.
+// saturate unless said otherwise; results that aren't whole are rounded to the nearest integer, halves to either one. A
+// mask (8-bit, one channel) leaves out the elements where it is 0: they keep their values, or become 0 in a destination
+// that had to be created. Half-precision arrays have to be converted first.
 #pragma once
 
 #include "kestrix2/core/proxies.hpp"

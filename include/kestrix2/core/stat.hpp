@@ -25,7 +25,7 @@ KX_API void minMaxIdx(InputArray src, double* minVal, double* maxVal = nullptr, 
 KX_API void minMaxLoc(InputArray src, double* minVal, double* maxVal = nullptr, Point* minLoc = nullptr,
                       Point* maxLoc = nullptr, InputArray mask = noArray());
 
-// How many elements are not 0, and their places row by row, as 32SC2. For one channel.
+// How many elements are not 0, and their places row by row, as 32SC2. For one channel. `findNonZero` refuses `Mat()`.
 KX_API int countNonZero(InputArray src);
 KX_API void findNonZero(InputArray src, OutputArray idx);
 

@@ -122,7 +122,7 @@ KX_API Size getTextSize(const String& text, int fontFace, double fontScale, int 
 KX_API double getFontScaleFromHeight(int fontFace, int pixelHeight, int thickness = 1);
 
 // Cuts a line to what lies within the image or rectangle; false if nothing does. The new ends are whole pixels: between
-// them, the line may run beside the old one.
+// them, the line may run beside the old one, and one that just misses a corner may count.
 KX_API bool clipLine(Size2l imgSize, Point2l& pt1, Point2l& pt2);
 KX_API bool clipLine(Size imgSize, Point& pt1, Point& pt2);
 KX_API bool clipLine(Rect imgRect, Point& pt1, Point& pt2);

@@ -492,7 +492,7 @@ void resizeArea(const Resizing& r) {
     if constexpr (sizeof(T) <= 4) {
         // Picking is slow where a few means come from far apart, and planning it takes as long as many rows, most of
         // all if they are long.
-        const bool areClose = columns.most() <= 4 && r.cn * sizeof(T) <= 8,
+        const bool areClose = columns.most() <= 4 && r.cn * sizeof(T) <= 6,
                    areMany = std::min(r.to.width, r.to.height) >= 32 && r.from.height >= r.to.width / 8;
         if (sizeof(T) == 1 || (areClose && areMany)) return resizeArea<T, PickedRows<T>>(r, columns, lines);
     }
