@@ -76,6 +76,7 @@ BENCH(corners) {
     const Mat src = picture();
     Mat dst;
     measure("cornerMinEigenVal 3x3", copyOf(src), [&] { cornerMinEigenVal(src, dst, 3); });
+    measure("cornerMinEigenVal 2x2", copyOf(src), [&] { cornerMinEigenVal(src, dst, 2); });
     measure("cornerHarris 3x3", copyOf(src), [&] { cornerHarris(src, dst, 3, 3, 0.04); });
     measure("goodFeaturesToTrack", copyOf(src), [&] { goodFeaturesToTrack(src, dst, 500, 0.01, 10); });
     Mat texture(src.size(), KX_8U);

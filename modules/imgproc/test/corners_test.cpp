@@ -62,24 +62,26 @@ TEST(CornerMeasures, FollowFromTheGradientsOfABlock) {
             }
 }
 
-// Blocks of 3x3, and gradients of bytes, have a way of their own.
+// Blocks of 3x3, and gradients of bytes, have a way of their own. Large images are taken in bands.
 TEST(CornerMeasures, RoundAsTheFiltersDo) {
+    const std::pair<Size, int> cases[] = {{{1, 1}, 3}, {{2, 3}, 3}, {{40, 3}, 3}, {{300, 130}, 3}, {{300, 130}, 4}};
     for (const int type : {KX_8UC1, KX_32FC1})
-        for (const Size size : {Size(1, 1), Size(2, 3), Size(40, 3), Size(300, 130)})
+        for (const auto& [size, block] : cases)
             for (const int ksize : {1, 3, 5, -1})
                 for (const int border : {0, 1, 2, 4, 4 | 16}) {
-                    SCOPED_TRACE(testing::Message() << typeToString(type) << size << ' ' << ksize << ' ' << border);
+                    SCOPED_TRACE(testing::Message()
+                                 << typeToString(type) << size << block << ' ' << ksize << ' ' << border);
                     Mat all, result, sums[3];
                     noise({size.height + 5, size.width + 5}, KX_8U).convertTo(all, type, type == KX_8U ? 1 : 1 / 77.);
                     const Mat src = all(Rect(Point(1, 4), size));
-                    const double scale = 1 / ((ksize > 0 ? 1 << (ksize - 1) : 8) * 3. * (type == KX_8U ? 255 : 1));
+                    const double scale = 1. / ((ksize > 0 ? 1 << (ksize - 1) : 8) * block * (type == KX_8U ? 255 : 1));
                     Mat dx, dy;
                     Sobel(src, dx, KX_32F, 1, 0, ksize, scale, 0, border);
                     Sobel(src, dy, KX_32F, 0, 1, ksize, scale, 0, border);
                     const Mat products[] = {dx.mul(dx), dx.mul(dy), dy.mul(dy)};
                     for (int i = 0; i < 3; i++)
-                        boxFilter(products[i], sums[i], KX_32F, Size(3, 3), Point(-1, -1), false, border);
-                    cornerMinEigenVal(src, result, 3, ksize, border);
+                        boxFilter(products[i], sums[i], KX_32F, Size(block, block), Point(-1, -1), false, border);
+                    cornerMinEigenVal(src, result, block, ksize, border);
                     for (int y = 0; y < src.rows; y++)
                         for (int x = 0; x < src.cols; x++) {
                             const float a = sums[0].at<float>(y, x) / 2, b = sums[1].at<float>(y, x),

@@ -8,6 +8,7 @@
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "imgproc/src/filters/padded_rows.hpp"
+#include "kestrix2/imgproc/filter.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 
@@ -190,6 +191,41 @@ void sumBlocks(Gradients& gradients, F f) {
     }
 }
 
+// The same for blocks of any size, by the engine of `boxFilter`. It takes the products as three channels: a sum that
+// runs along a row waits for each of its additions, and meanwhile the other two go on.
+template <class F>
+void filterBlocks(Gradients& gradients, int blockSize, F f) {
+    const Size size = gradients.src.size();
+    const int n = size.width, band = std::max(32, (1 << 14) / (n + 48));
+    gradients.compute(0, std::min(band, size.height));  // a wrong aperture is refused before a wrong block
+    const auto filter =
+        createBoxFilter(KX_32FC3, KX_32FC3, Size(blockSize, blockSize), Point(-1, -1), false, gradients.borderType);
+    filter->start(size, size, Point());
+    Mat products(1, n, KX_32FC3), sums(std::min(blockSize, size.height), n, KX_32FC3), planes(3, n, KX_32F);
+    float *const p = products.ptr<float>(), *const xx = planes.ptr<float>(0), *const xy = planes.ptr<float>(1),
+                 *const yy = planes.ptr<float>(2);
+    for (int row = 0, y = 0; row < size.height; row++) {
+        if (row == gradients.first + gradients.dx.rows) gradients.compute(row, std::min(row + band, size.height));
+        const float* const dx = gradients.dx.ptr<float>(row - gradients.first) + 1;
+        const float* const dy = gradients.dy.ptr<float>(row - gradients.first) + 1;
+        forValues(0, n, [=](int x) {
+            p[3 * x] = dx[x] * dx[x];
+            p[3 * x + 1] = dx[x] * dy[x];
+            p[3 * x + 2] = dy[x] * dy[x];
+        });
+        const int complete = filter->proceed(products.data, 0, 1, sums.data, static_cast<int>(sums.step));
+        for (int i = 0; i < complete; i++, y++) {
+            const float* const sum = sums.ptr<float>(i);
+            forValues(0, n, [=](int x) {
+                xx[x] = sum[3 * x];
+                xy[x] = sum[3 * x + 1];
+                yy[x] = sum[3 * x + 2];
+            });
+            f(Point(0, y), n, xx, xy, yy);
+        }
+    }
+}
+
 // Writes f(xx, xy, yy, result) for every pixel, whose result has so many values.
 template <int values, class F>
 void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, int borderType, F f) {
@@ -211,16 +247,10 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
         forValues(0, n, [=](int i) { f(xx[i], xy[i], yy[i], out + i * values); });
     };
     Gradients gradients(src, blockSize, ksize, borderType);
-    if (blockSize == 3) {
+    if (blockSize == 3)
         sumBlocks(gradients, write);
-    } else {
-        gradients.compute(0, src.rows);
-        const Mat dx = gradients.dx.colRange(1, src.cols + 1), dy = gradients.dy.colRange(1, src.cols + 1);
-        Mat sums[3] = {dx.mul(dx), dx.mul(dy), dy.mul(dy)};
-        for (Mat& m : sums) boxFilter(m, m, KX_32F, Size(blockSize, blockSize), Point(-1, -1), false, borderType);
-        for (int y = 0; y < src.rows; y++)
-            write(Point(0, y), src.cols, sums[0].ptr<float>(y), sums[1].ptr<float>(y), sums[2].ptr<float>(y));
-    }
+    else
+        filterBlocks(gradients, blockSize, write);
     if (fits) return;
     const bool keepsMemory = present.type() == dst.type() && present.size == dst.size;
     if (_dst.isMat() && !_dst.fixedSize() && !_dst.fixedType() && !keepsMemory)
