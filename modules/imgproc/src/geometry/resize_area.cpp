@@ -105,6 +105,7 @@ void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst
 }
 template <class T>
 void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
+    if (block.width == 1) return exactMeans<T, 1>(src, step, block, sums, dst, n);
     if (block.width == 3) return exactMeans<T, 3>(src, step, block, sums, dst, n);
     if (block.width == 4) return exactMeans<T, 4>(src, step, block, sums, dst, n);
     exactMeans<T, 0>(src, step, block, sums, dst, n);
