@@ -137,6 +137,10 @@ TEST(Gemm, TakesAnyOperands) {
     double raw[] = {0, 0, -1, 0, 0, -1};
     hal::gemm64f(a.ptr<double>(), 0, b.ptr<double>(), 16, 1, nullptr, 0, 1, raw, 24, 2, 2, 2, GEMM_1_T | GEMM_2_T);
     EXPECT_TRUE(same(Mat(2, 3, KX_64F, raw), Mat_<double>{{23, 31, -1}, {34, 46, -1}}));
+    Mat ones(2, 3, KX_64F, 1), points(3, 32, KX_64F, 1);  // the products replace the last two rows
+    hal::gemm64f(ones.ptr<double>(), 24, points.ptr<double>(), 256, 1, nullptr, 0, 0, points.ptr<double>(1), 256, 2, 3,
+                 32, 0);
+    EXPECT_TRUE(same(points.rowRange(1, 3), Mat(2, 32, KX_64F, 3)));
     const float z[] = {1, 2}, w[] = {3, 4}, one[] = {1, 0};
     float product[2];
     hal::gemm32fc(z, 0, w, 0, 1, one, 0, 2, product, 0, 1, 1, 1, 0);

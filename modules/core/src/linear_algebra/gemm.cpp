@@ -278,7 +278,7 @@ void multiply(const Product& p) {
             return kernel(p, a, b);
         }
         // Points beside each other take one row of a small matrix after the other, unless their products replace them.
-        bool areAcross = std::max(a.count, length) <= 4 && !alongRows && b.next == sizeof(T) && p.D.data != p.B.data;
+        bool areAcross = std::max(a.count, length) <= 4 && !alongRows && b.next == sizeof(T) && !overlaps(p.D, p.B);
         for (int i = 0; areAcross && i < a.count; i++) {
             const auto store = [&](int j, int n, const double* sums) { p.store<T, 1>(i, j, n, sums); };
             areAcross = multiplyAcross<T, 1>({a.at<uchar>(i, 0), 1, a.next, a.step}, b, length, store);
