@@ -86,9 +86,10 @@ T partialMean(const T* src, size_t step, const Block& block) {
     return saturate_cast<T>(static_cast<float>(sum) / static_cast<float>(block.area()));
 }
 
-// The means of a row of `n` blocks whose sums are exact in any order: added down the columns first.
+// The means of a row of `n` blocks whose sums are exact in any order: added down the columns first. This and
+// averagePairs are faster if they aren't inlined.
 template <class T, int blockWidth>
-void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
+[[gnu::noinline]] void exactMeans(const T* src, size_t step, const Block& block, int* sums, T* dst, int n) {
     const int blockCols = blockWidth ? blockWidth : block.width, cn = block.cn, width = n * blockCols * cn;
     std::copy_n(src, width, sums);
     for (int y = 1; y < block.height; y++)
@@ -212,7 +213,7 @@ int halve(const T* upper, const T* lower, T* dst, int n, int cn) {
     }
 }
 
-// The same for blocks of two pixels, beside each other or one above the other. Inlined, it slows the others down.
+// The same for blocks of two pixels, beside each other or one above the other.
 template <class T>
 [[gnu::noinline]] int averagePairs(const T* src, size_t step, const Block& block, T* dst, int n) {
     const auto mean = [](T a, T b) {
@@ -222,7 +223,8 @@ template <class T>
             return (T() + a + b) * T(0.5);
     };
     if (block.height == 2) {
-        for (int x = 0; x < n * block.cn; x++) dst[x] = mean(src[x], src[step + x]);
+        const int width = n * block.cn;  // which bytes that are written might change
+        for (int x = 0; x < width; x++) dst[x] = mean(src[x], src[step + x]);
         return n;
     }
     if (block.cn > 4) return 0;
