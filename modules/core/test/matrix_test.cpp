@@ -321,6 +321,14 @@ TEST(Mat, GrowsInPlaceBesideViews) {
     EXPECT_TRUE(test::same(m, Mat(50, 2, KX_32S, 1)));
 }
 
+TEST(Mat, GrowsBesidePixelsOfOthers) {
+    Mat whole(2, 9, KX_8U, Scalar(1));
+    Mat left(2, 3, KX_8U, whole.data, whole.step);
+    left.pop_back(2);
+    left.push_back(Mat(1, 9, KX_8U, Scalar(2)).colRange(0, 3));
+    EXPECT_EQ(countNonZero(whole == 2), 3);
+}
+
 TEST(Mat, IteratesViewsInOrder) {
     Mat_<int> whole = counting(6, 7);
     Mat_<int> view = whole(Rect(2, 1, 3, 4));

@@ -300,7 +300,7 @@ void Mat::push_back(const Mat& elems) {
     datatail += step[0] * delta;
     updateContinuityFlag();
     if (isContinuous() && elems.isContinuous())
-        std::memmove(data + r * step[0], elems.data, delta * step[0]);
+        std::memmove(data + r * step[0], elems.data, elems.total() * elemSize());
     else
         elems.copyTo(rowRange(r, r + delta));
 }
