@@ -369,5 +369,5 @@ TEST(Json, TextsOfOthers) {
         {"{\"a\": 1e}", "(1): Bad format of floating-point constant"},
         {"{\"a\" 1}", "(1): Expected ':' in column 6"},
     };
-    for (const auto& [text, message] : damaged) EXPECT_ERROR(-212, message, parsed(text)) << text;
+    for (const auto& d : damaged) EXPECT_ERROR(-212, d.second, parsed(d.first)) << d.first;
 }
