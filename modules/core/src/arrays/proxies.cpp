@@ -1,6 +1,7 @@
 // The argument proxies: what kind of object a caller passed, its shape, and the arrays made of it.
 //
 // Kinds fall into three groups: one array (MAT, UMAT), a list of arrays, and plain elements (a fixed block, a vector).
+#include <climits>
 #include <cstring>
 
 #include "core/src/arrays/array_header.hpp"

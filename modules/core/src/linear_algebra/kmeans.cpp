@@ -6,6 +6,7 @@
 // many.
 #include "core/src/linear_algebra/kmeans.hpp"
 
+#include <algorithm>
 #include <cfloat>
 #include <numeric>
 #include <vector>

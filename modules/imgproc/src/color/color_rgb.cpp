@@ -1,10 +1,11 @@
 // Conversions that keep colors as they are, or weigh them for gray: channel order, alpha, gray, words of 16 bits.
+#include <algorithm>
+#include <climits>
 #include <limits>
 
 #include "core/src/numbers/interleave.hpp"
 #include "imgproc/src/color/conversion.hpp"
 #include "imgproc/src/color/luma.hpp"
-#include "kestrix2/core/saturate.hpp"
 #include "kestrix2/imgproc/hal/color.hpp"
 
 namespace kx::hal {
