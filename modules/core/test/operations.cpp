@@ -1,13 +1,12 @@
 #include "operations.hpp"
 
-#include <errno.h>
-
 #include <bit>
 #include <csignal>
 #include <cstdio>
 #include <cstdlib>
 #include <ctime>
 #include <deque>
+#include <filesystem>
 #include <fstream>
 #include <iostream>
 #include <random>
@@ -477,7 +476,8 @@ std::string Call::describe() const {
     text << "\n  numbers, the last one first:";
     for (double n : numbers_) text << ' ' << n;
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
-    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << ' ' << program_invocation_name
+    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << ' '
+         << std::filesystem::read_symlink("/proc/self/exe").string()
          << " --gtest_filter=" << test.test_suite_name() << '.' << test.name() << '\n';
     return text.str();
 }

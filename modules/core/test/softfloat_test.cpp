@@ -52,7 +52,8 @@ TYPED_TEST(SoftFloatTest, ComputesLikeTheHardware) {
     for (int i = 0; i < 100000; i++) {
         const TypeParam x = this->number(), y = this->number(), z = this->number();
         const Soft a(x), b(y), c(z);
-        const TypeParam remainder = std::remainder(x, y);  // whose zeros may have the wrong sign
+        int quotient;  // not asked of std::remainder, which is wrong for some tiny numbers on Android
+        const TypeParam remainder = std::remquo(x, y, &quotient);  // whose zeros may have the wrong sign
         const struct {
             const char* operation;
             Soft soft;

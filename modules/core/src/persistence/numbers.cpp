@@ -1,7 +1,11 @@
 #include "core/src/persistence/numbers.hpp"
 
+#include <locale.h>
+#include <stdlib.h>
+
 #include <charconv>
 #include <cmath>
+#include <utility>
 
 namespace kx {
 
@@ -42,6 +46,23 @@ char* realToText(char* buffer, T value, int digits, bool zeroAfterPoint) {
     std::strcpy(end, !whole ? "" : zeroAfterPoint ? ".0" : ".");
     return buffer;
 }
+
+#ifdef __cpp_lib_to_chars
+using std::from_chars;
+#else
+// For standard libraries that read whole numbers only. The C library reads on to the end of a text, hexadecimal digits
+// too, and by the user's locale unless told otherwise.
+std::from_chars_result from_chars(char* first, char* last, double& value) {
+    static const locale_t locale = newlocale(LC_ALL_MASK, "C", nullptr);
+    char* const digits = first + (*first == '-');
+    if (digits[0] == '0' && lower(digits[1]) == 'x') last = digits + 1;
+    const char next = std::exchange(*last, '\0');
+    char* end = first;
+    if (*first != '+') value = strtod_l(first, &end, locale);
+    *last = next;
+    return {end, {}};
+}
+#endif
 
 }  // namespace
 
@@ -143,9 +164,9 @@ double FileStorage::Impl::strtod(char* text, char** end) {
     while (*start == ' ' || ('\t' <= *start && *start <= '\r')) start++;
     if (*start == '+' && start[1] != '-') start++;
     double value = 0;
-    const char* last = start;  // the rest of a long line would take long to measure
+    char* last = start;  // the rest of a long line would take long to measure
     while (isLetter(*last) || ('0' <= *last && *last <= '9') || (*last && std::strchr("+-._()", *last))) last++;
-    const auto [ptr, status] = std::from_chars(start, last, value);
+    const auto [ptr, status] = from_chars(start, last, value);
     if (status == std::errc::result_out_of_range) {
         const std::string_view number(start, ptr - start);
         const size_t exponent = number.find_first_of("eE");

@@ -3,7 +3,6 @@
 
 #include <pthread.h>
 
-#include <atomic>
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
@@ -16,6 +15,7 @@
 #include "kestrix2/core/configuration.hpp"
 #include "kestrix2/core/system.hpp"
 
+// Where the platform has no log, a program may bring one.
 extern "C" __attribute__((weak)) int __android_log_print(int priority, const char* tag, const char* fmt, ...);
 
 namespace kx {
@@ -109,10 +109,10 @@ std::string getHardwareFeatureName(int feature) {
 std::string getCPUFeaturesLine() { return {}; }
 
 void setUseOptimized(bool flag) {
-    std::atomic_ref<bool>{useOptimizedFlag}.store(flag);
+    __atomic_store_n(&useOptimizedFlag, flag, __ATOMIC_SEQ_CST);
     zmp::setUseZMP(false);
 }
-bool useOptimized() { return std::atomic_ref<bool>{useOptimizedFlag}.load(); }
+bool useOptimized() { return __atomic_load_n(&useOptimizedFlag, __ATOMIC_SEQ_CST); }
 
 int64 getTickCount() { return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count(); }
 int64 getCPUTickCount() { return getTickCount(); }
