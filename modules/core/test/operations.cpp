@@ -476,8 +476,7 @@ std::string Call::describe() const {
     text << "\n  numbers, the last one first:";
     for (double n : numbers_) text << ' ' << n;
     const testing::TestInfo& test = *testing::UnitTest::GetInstance()->current_test_info();
-    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << ' '
-         << std::filesystem::read_symlink("/proc/self/exe").string()
+    text << "\nAgain: KESTRIX_CALL_SEED=" << seed_ << ' ' << std::filesystem::read_symlink("/proc/self/exe").string()
          << " --gtest_filter=" << test.test_suite_name() << '.' << test.name() << '\n';
     return text.str();
 }
