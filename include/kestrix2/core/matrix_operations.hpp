@@ -31,7 +31,7 @@ KX_API void completeSymm(InputOutputArray mtx, bool lowerToUpper = false);
 enum SortFlags { SORT_BY_ROW = 0, SORT_BY_COLUMN = 1, SORT_ASCEND = 0, SORT_DESCEND = 16 };
 
 // Sorts every row, or every column, of an array of one channel by itself. `sortIdx` leaves the values and gives the
-// places they come from, as 32S.
+// places they come from, as 32S: equal values keep their order, or are turned round with all others.
 KX_API void sort(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | SORT_ASCEND);
 KX_API void sortIdx(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | SORT_ASCEND);
 

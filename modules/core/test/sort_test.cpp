@@ -36,6 +36,7 @@ TEST(Sort, EveryDepthAndDirection) {
                 const int lines = columns ? src.cols : src.rows, n = columns ? src.rows : src.cols;
                 for (int line = 0; line < lines; line++) {
                     std::vector<bool> seen(n);
+                    int previous = 0;
                     for (int i = 0; i < n; i++) {
                         const auto value = [&](const Mat& m, int k) {
                             return columns ? at(m, k, line) : at(m, line, k);
@@ -47,7 +48,10 @@ TEST(Sort, EveryDepthAndDirection) {
                         if (i > 0) {
                             const double a = value(sorted, i - 1), b = value(sorted, i);
                             ASSERT_TRUE(flags & 16 ? a >= b : a <= b);
+                            const bool equal = a == b && a != 0 && std::isfinite(a);  // zeros may differ in sign
+                            ASSERT_TRUE(!equal || (previous < from) == !(flags & 16)) << "equal values changed places";
                         }
+                        previous = from;
                     }
                 }
                 Mat same = src.clone();

@@ -38,11 +38,26 @@ T valueOf(Key<T> key) {
         static_cast<Key<T>>(std::is_floating_point_v<T> && !(key & topBit<T>) ? ~key : key ^ topBit<T>));
 }
 
-// What is sorted: keys alone, or with the places that they come from.
+// What is sorted: keys alone, or with the places that they come from, in which order equal ones stay. Both are one
+// number where they fit.
 template <class K>
 struct Place {
-    K key;
-    int index;
+    uint64_t both;
+
+    Place() = default;
+    Place(K key, int index) : both(uint64_t(key) << 32 | unsigned(index)) {}
+    K key() const { return static_cast<K>(both >> 32); }
+    int index() const { return static_cast<int>(both); }
+    bool operator<(const Place& other) const { return both < other.both; }
+};
+template <>
+struct Place<uint64_t> {
+    uint64_t k;
+    int i;
+
+    uint64_t key() const { return k; }
+    int index() const { return i; }
+    bool operator<(const Place& other) const { return k != other.k ? k < other.k : i < other.i; }
 };
 template <class K>
 K keyIn(K key) {
@@ -50,7 +65,7 @@ K keyIn(K key) {
 }
 template <class K>
 K keyIn(const Place<K>& place) {
-    return place.key;
+    return place.key();
 }
 
 // Byte by byte, the lowest first. The items end where they began; `spare` has room for as many.
@@ -74,14 +89,14 @@ void sortByBytes(Item* items, Item* spare, int n) {
 
 template <class Item>
 void sortItems(Item* items, Item* spare, int n) {
-    constexpr bool areKeys = std::is_integral_v<Item>;  // the places of equal ones would change with the way
+    constexpr bool areKeys = std::is_integral_v<Item>;
     constexpr int fewForBytes = (areKeys ? 12 : 64) * sizeof(keyIn(*items));
     if constexpr (areKeys) {
         if (std::is_sorted(items, items + n, std::greater())) std::reverse(items, items + n);
         if (std::is_sorted(items, items + n)) return;
     }
     if (n > fewForBytes) return sortByBytes(items, spare, n);
-    std::sort(items, items + n, [](const Item& a, const Item& b) { return keyIn(a) < keyIn(b); });
+    std::sort(items, items + n);
 }
 
 // Of bytes it is enough to know how many there are of each. Runs of equal ones are written in whole vectors, of which
@@ -130,7 +145,7 @@ void sortRows(const Mat& src, const Mat& dst, bool descending) {
         Result* const result = reinterpret_cast<Result*>(dst.data + y * dst.step[0]);
         const auto write = [&](int i, const Item& item) {
             if constexpr (places)
-                result[i] = {item.index};
+                result[i] = {item.index()};
             else
                 result[i] = valueOf<T>(item);
         };
