@@ -14,8 +14,8 @@
 namespace kx::detail {
 
 // An in-range value to the nearest int. `std::lrint` would give a 64-bit integer, which no vector unit here converts
-// to.
-#if defined __GNUC__ && !defined __clang__
+// to, and GCC's `irint` becomes vector code on x86 only.
+#if defined __GNUC__ && !defined __clang__ && !defined __aarch64__
 inline int nearestInt(float v) { return __builtin_irintf(v); }
 inline int nearestInt(double v) { return __builtin_irint(v); }
 #else
@@ -61,8 +61,12 @@ constexpr T saturate_cast(S v) {
                 return kxRound(v);
             } else {  // clamped before it is rounded: the limits are exact, and the loop stays free of branches
                 constexpr S lo = Limits::min(), hi = Limits::max();
+#ifdef __aarch64__  // where vector code needs many instructions for comparisons that NaN may take part in
+                const S c = std::fmin(std::fmax(v, lo), hi);
+#else
                 S c = v > lo ? v : lo;
                 c = c < hi ? c : hi;
+#endif
                 return static_cast<T>(detail::nearestInt(v == v ? c : S(0)));
             }
         } else {

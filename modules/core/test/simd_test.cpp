@@ -176,7 +176,7 @@ TEST(Simd, FixedPoint) {
         const auto mean = lanes(roundedMean(as<u16x16>(v), as<u16x16>(w))), size = lanes(as<u16x16>(abs(v)));
         const auto byteMean = lanes(roundedMean(as<u8x32>(v), as<u8x32>(w))),
                    byteSize = lanes(as<u8x32>(abs(as<s8x32>(v))));
-        const auto pairs = lanes(mulAddPairs(as<u8x32>(v), as<s8x32>(w)));
+        const auto pairs = lanes(mulAddPairs(as<u8x32>(v), as<s8x32>(w) & splat<s8x32>(63)));
         const auto u = lanes(as<u8x32>(v)), t = lanes(as<u8x32>(w));
         for (int i = 0; i < 16; i++) {
             EXPECT_EQ(high[i], a[i] * b[i] >> 16);
@@ -184,8 +184,7 @@ TEST(Simd, FixedPoint) {
             EXPECT_EQ(unsignedHigh[i], (uint32_t)(uint16_t)a[i] * (uint16_t)b[i] >> 16);
             EXPECT_EQ(mean[i], ((uint16_t)a[i] + (uint16_t)b[i] + 1) / 2);
             EXPECT_EQ(size[i], std::abs(a[i]));
-            const int sum = u[2 * i] * (int8_t)t[2 * i] + u[2 * i + 1] * (int8_t)t[2 * i + 1];
-            EXPECT_EQ(pairs[i], kx::saturate_cast<int16_t>(sum));
+            EXPECT_EQ(pairs[i], u[2 * i] * (t[2 * i] & 63) + u[2 * i + 1] * (t[2 * i + 1] & 63));
         }
         for (int i = 0; i < 32; i++) {
             EXPECT_EQ(byteMean[i], (u[i] + t[i] + 1) / 2);
@@ -221,6 +220,70 @@ TEST(Simd, SumsMasksAndOrder) {
     }
 }
 
+// What pairs of lanes give, wherever the processor keeps them.
+template <class Sum, class T>
+void checkProducts(T most) {
+    constexpr int n = Vec<T>::lanes, half = 16 / sizeof(T) / 2;
+    auto a = noise<T>(n, 4), b = noise<T>(n, 5);
+    const auto x = load<Vec<T>>(&a[0]), y = load<Vec<T>>(&b[0]);
+    std::vector<MaskLane<T>> factors(n);
+    for (int i = 0; i < n; i++) factors[i] = static_cast<MaskLane<T>>(i % 2 ? most : most / 3);
+    Vec<T> first = x, second = y;
+    Vec<Sum> low = splat<Vec<Sum>>(5), high = low;
+    pairUp(first, second);
+    addProducts(low, high, first, second, load<Vec<MaskLane<T>>>(&factors[0]));
+    const auto l = lanes(low), h = lanes(high);
+    for (int i = 0; i < n; i++) {
+        const int place = i / (2 * half) * half + i % half;
+        EXPECT_EQ((i / half % 2 ? h : l)[place], static_cast<Sum>(5 + a[i] * factors[0] + b[i] * factors[1]));
+    }
+}
+
+template <class T>
+void checkTotal() {
+    const auto a = noise<T>(32, 6), b = noise<T>(32, 7);
+    int expected = 8, total = 0;
+    for (int i = 0; i < 32; i++) expected += a[i] * b[i];
+    s32x8 sums = splat<s32x8>(1);
+    addAllProducts(sums, load<Vec<T>>(&a[0]), load<Vec<T>>(&b[0]));
+    for (int lane : lanes(sums)) total += lane;
+    EXPECT_EQ(total, expected);
+}
+
+TEST(Simd, SumsOfProducts) {
+    checkProducts<int32_t, int16_t>(9000);
+    checkProducts<int16_t, uint8_t>(90);
+    checkTotal<uint8_t>();
+    checkTotal<int8_t>();
+
+    const auto a = noise<int16_t>(16, 8), b = noise<int16_t>(16, 9);
+    const auto u = load<s16x16>(&a[0]), v = load<s16x16>(&b[0]);
+    s16x16 p = u, q = v;
+    s32x8 low{}, high{};
+    pairUp(p, q);
+    addProducts(low, high, p, q, p, q);
+    const auto l = lanes(low), h = lanes(high);
+    const auto upper = lanes(upperHalves(as<s32x8>(u), as<s32x8>(v)));
+    const auto pairs = lanes(addPairs(splat<u16x16>(3), as<u8x32>(u))), bytes = lanes(as<u16x16>(u));
+    s16x16 lowBytes = splat<s16x16>(1), highBytes = lowBytes;
+    addProducts(lowBytes, highBytes, as<u8x32>(u), as<s8x32>(splat<u16x16>(100)));
+    const auto neighbours = lanes(addPairs(as<s32x8>(u), as<s32x8>(v))), first = lanes(as<s32x8>(u)),
+               second = lanes(as<s32x8>(v));
+    for (int i = 0; i < 8; i++) {
+        const auto& from = i < 4 ? first : second;
+        EXPECT_EQ(neighbours[i], static_cast<int>(unsigned(from[i % 4 * 2]) + unsigned(from[i % 4 * 2 + 1])));
+    }
+    const auto lb = lanes(lowBytes), hb = lanes(highBytes);
+    const auto single = lanes(as<u8x32>(u));
+    for (int i = 0; i < 16; i++) {
+        EXPECT_EQ((i % 8 < 4 ? l : h)[i / 8 * 4 + i % 4], a[i] * a[i] + b[i] * b[i]);
+        EXPECT_EQ(upper[i], (i % 8 < 4 ? a : b)[i / 8 * 8 + i % 4 * 2 + 1]);
+        EXPECT_EQ(pairs[i], 3 + (bytes[i] & 255) + (bytes[i] >> 8));
+        EXPECT_EQ(lb[i], 1 + 100 * single[i / 8 * 16 + i % 8]);
+        EXPECT_EQ(hb[i], 1 + 100 * single[i / 8 * 16 + 8 + i % 8]);
+    }
+}
+
 TEST(Simd, SaturatesSums) {
     checkSaturated<uint8_t>();
     checkSaturated<int8_t>();
@@ -241,4 +304,5 @@ TEST(Simd, Channels) {
     checkChannels<uint32_t, 2>();
     checkChannels<uint32_t, 3>();
     checkChannels<uint32_t, 4>();
+    checkChannels<uint64_t, 2>();
 }

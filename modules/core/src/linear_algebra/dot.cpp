@@ -41,10 +41,7 @@ int64 dotExactly(const T* a, const T* b, int n) {
     for (; i <= n - V::lanes; i += V::lanes) {
         const V x = load<V>(a + i), y = load<V>(b + i);
         if constexpr (sizeof(T) == 1) {
-            using Pair = simd::Vec<Wider<T>>;
-            const auto even = [](V v) { return as<s16x16>(as<Pair>(as<s16x16>(v) << 8) >> 8); };
-            const auto odd = [](V v) { return as<s16x16>(as<Pair>(v) >> 8); };
-            low += mulAddPairs(even(x), even(y)) + mulAddPairs(odd(x), odd(y));
+            addAllProducts(low, x, y);
         } else {  // products in halves
             const u32x8 l = as<u32x8>(as<u16x16>(x) * as<u16x16>(y));
             const auto h = as<std::conditional_t<std::is_signed_v<T>, s32x8, u32x8>>(mulHigh(x, y));

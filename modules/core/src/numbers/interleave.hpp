@@ -55,8 +55,18 @@ KX_SIMD_INLINE void transposeGroups(u8x32 (&v)[CN]) {
 
 }  // namespace detail
 
+// Whether a single instruction brings 2 to 4 channels apart or together.
+#ifdef KX_SIMD_NEON
+constexpr bool kInterleaves = true;
+#else
+constexpr bool kInterleaves = false;
+#endif
+
 template <class T, int CN>
 KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out)[CN]) {
+#ifdef KX_SIMD_NEON
+    loadApart(p, out);
+#else
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int k = 0; k < CN; k++) v[k] = loadHalves<u8x32>(p + k * n, p + (CN + k) * n);
@@ -74,11 +84,20 @@ KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> loadChannels(const T* p, Vec<T> (&out
         detail::transposeGroups(v);
         for (int c = 0; c < CN; c++) out[c] = as<Vec<T>>(v[c]);
     }
+#endif
 }
 
 // With a mask, an array of pixels too, only its 1 bits are stored.
 template <class T, int CN>
 KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in)[CN], const T* mask = nullptr) {
+#ifdef KX_SIMD_NEON
+    if (!mask) return storeTogether(p, in);
+    Vec<T> chosen[CN], all[CN];
+    loadApart(mask, chosen);
+    loadApart(p, all);
+    for (int c = 0; c < CN; c++) all[c] = as<Vec<T>>(select(as<s8x32>(chosen[c]), as<u8x32>(in[c]), as<u8x32>(all[c])));
+    storeTogether(p, all);
+#else
     constexpr int size = sizeof(T), n = 16 / size;
     u8x32 v[CN];
     for (int c = 0; c < CN; c++) v[c] = as<u8x32>(in[c]);
@@ -105,6 +124,7 @@ KX_SIMD_INLINE std::enable_if_t<(CN <= 4)> storeChannels(T* p, const Vec<T> (&in
         }
         storeHalves(p + low, p + high, v[k]);
     }
+#endif
 }
 
 // More channels are half as many of twice the size, each of which holds two.

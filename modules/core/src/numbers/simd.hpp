@@ -3,6 +3,11 @@
 // A Vec<T> holds 32 / sizeof(T) lanes and has the operators of T, lane by lane; a comparison gives a mask, integers of
 // the lane's width that are -1 or 0. With AVX2 a vector is one register, elsewhere two of 16 bytes. Every function here
 // gives the same bits either way, and this is the only file that may use a processor's own instructions.
+//
+// What is fast on both processors: x86 adds the products of neighbouring lanes, ARM those of different vectors, so
+// write pairUp() and addProducts(). ARM brings channels apart while it loads them, so write loadChannels(). Whatever
+// GCC has no pattern for, such as conversions between floats and doubles, it takes apart into single lanes on ARM: use
+// the functions below. A vector takes two of ARM's 32 registers, so a loop has room for 16 in all.
 #pragma once
 
 #include <bit>
@@ -124,8 +129,12 @@ inline double toSingle(double v) {
 
 // ---- Memory ----
 
+// GCC 12 for ARM may take a memcpy of 16 bytes through general registers, and then what is computed with them too.
 template <class R>
 KX_SIMD_INLINE R loadRegister(const void* p) {
+#ifdef KX_SIMD_NEON
+    if constexpr (sizeof(R) == 16) return (R)vld1q_u8((const uint8_t*)p);
+#endif
     R r;
     std::memcpy(&r, p, sizeof r);
     return r;
@@ -142,7 +151,11 @@ KX_SIMD_INLINE V load(const void* p) {
 
 template <class T>
 KX_SIMD_INLINE void store(void* p, Vec<T> v) {
+#ifdef KX_SIMD_NEON
+    for (int k = 0; k < kParts; k++) vst1q_u8((uint8_t*)p + 16 * k, (uint8x16_t)v.part[k]);
+#else
     for (int k = 0; k < kParts; k++) std::memcpy((char*)p + k * (32 / kParts), &v.part[k], 32 / kParts);
+#endif
 }
 
 // The first `count` lanes, or all if that is more.
@@ -173,6 +186,39 @@ KX_SIMD_INLINE void finishStreams() {
 #endif
 }
 
+#ifdef KX_SIMD_NEON
+// Pixels of 2 to 4 interleaved channels from (to) memory, a vector for each channel.
+#define KX_SIMD_FOR_CHANNELS(f)                                                                                 \
+    f(2, 8, 16) f(3, 8, 16) f(4, 8, 16) f(2, 16, 8) f(3, 16, 8) f(4, 16, 8) f(2, 32, 4) f(3, 32, 4) f(4, 32, 4) \
+        f(2, 64, 2) f(3, 64, 2) f(4, 64, 2)
+template <class T, int CN>
+KX_SIMD_INLINE void loadApart(const T* p, Vec<T> (&out)[CN]) {
+    for (int k = 0; k < kParts; k++, p += Vec<T>::partLanes * CN) {
+#define KX_SIMD_LOAD(cn, bits, lanes)                                        \
+    if constexpr (CN == cn && sizeof(T) == bits / 8) {                       \
+        const auto v = vld##cn##q_u##bits((const uint##bits##_t*)p);         \
+        for (int c = 0; c < cn; c++) out[c].part[k] = (Register<T>)v.val[c]; \
+    }
+        KX_SIMD_FOR_CHANNELS(KX_SIMD_LOAD)
+    }
+}
+template <class T, int CN>
+KX_SIMD_INLINE void storeTogether(T* p, const Vec<T> (&in)[CN]) {
+    for (int k = 0; k < kParts; k++, p += Vec<T>::partLanes * CN) {
+#define KX_SIMD_STORE(cn, bits, lanes)                                                   \
+    if constexpr (CN == cn && sizeof(T) == bits / 8) {                                   \
+        uint##bits##x##lanes##x##cn##_t v;                                               \
+        for (int c = 0; c < cn; c++) v.val[c] = (uint##bits##x##lanes##_t)in[c].part[k]; \
+        vst##cn##q_u##bits((uint##bits##_t*)p, v);                                       \
+    }
+        KX_SIMD_FOR_CHANNELS(KX_SIMD_STORE)
+    }
+}
+#undef KX_SIMD_LOAD
+#undef KX_SIMD_STORE
+#undef KX_SIMD_FOR_CHANNELS
+#endif
+
 // 16 bytes from (to) p and 16 from (to) q.
 template <class V>
 KX_SIMD_INLINE V loadHalves(const void* p, const void* q) {
@@ -188,6 +234,9 @@ KX_SIMD_INLINE void storeHalves(void* p, void* q, Vec<T> v) {
 #ifdef KX_SIMD_AVX2
     _mm_storeu_si128((__m128i*)p, _mm256_castsi256_si128((__m256i)v.part[0]));
     _mm_storeu_si128((__m128i*)q, _mm256_extracti128_si256((__m256i)v.part[0], 1));
+#elif defined KX_SIMD_NEON
+    vst1q_u8((uint8_t*)p, (uint8x16_t)v.part[0]);
+    vst1q_u8((uint8_t*)q, (uint8x16_t)v.part[1]);
 #else
     std::memcpy(p, &v.part[0], 16);
     std::memcpy(q, &v.part[1], 16);
@@ -284,9 +333,18 @@ KX_SIMD_INLINE u64x4 mulLow(u64x4 a, u64x4 b) {
 
 // The high halves of the products.
 KX_SIMD_INLINE u32x8 mulHigh(u32x8 a, u32x8 b) {
+#ifdef KX_SIMD_NEON
+    return each<u32x8>(
+        [](auto x, auto y) {
+            const uint64x2_t low = vmull_u32(vget_low_u32(x), vget_low_u32(y)), high = vmull_high_u32(x, y);
+            return vuzp2q_u32((uint32x4_t)low, (uint32x4_t)high);
+        },
+        a, b);
+#else
     const u64x4 even = as<u64x4>(a), odd = even >> 32, high = splat<u64x4>(~uint64_t(0) << 32);
     const u64x4 factor = as<u64x4>(b);
     return as<u32x8>(mulLow(even, factor) >> 32 | (mulLow(odd, factor >> 32) & high));
+#endif
 }
 
 KX_SIMD_INLINE s16x16 mulHigh(s16x16 a, s16x16 b) {
@@ -452,6 +510,9 @@ template <class T>
 KX_SIMD_INLINE bool any(Vec<T> mask) {
 #ifdef KX_SIMD_AVX2
     return !_mm256_testz_si256((__m256i)mask.part[0], (__m256i)mask.part[0]);
+#elif defined KX_SIMD_NEON
+    const auto m = (uint32x4_t)(mask.part[0] | mask.part[1]);
+    return ((uint64x2_t)vpmaxq_u32(m, m))[0] != 0;
 #else
     const auto m = (Register<uint64_t>)(mask.part[0] | mask.part[1]);
     return (m[0] | m[1]) != 0;
@@ -572,6 +633,14 @@ KX_SIMD_INLINE f32x8 toFloat(s32x8 v) {
     return each<f32x8>([](auto x) { return __builtin_convertvector(x, Register<float>); }, v);
 }
 
+#ifdef KX_SIMD_NEON
+// Four floats or 32-bit integers as doubles: the compiler would convert them one by one.
+KX_SIMD_INLINE f64x4 toDoubles(float32x4_t v) { return {{vcvt_f64_f32(vget_low_f32(v)), vcvt_high_f64_f32(v)}}; }
+KX_SIMD_INLINE f64x4 toDoubles(int32x4_t v) {
+    return {{vcvtq_f64_s64(vmovl_s32(vget_low_s32(v))), vcvtq_f64_s64(vmovl_high_s32(v))}};
+}
+#endif
+
 // As many values from p as V has lanes, without change of value: 8- and 16-bit integers to wider lanes, all of them to
 // doubles. (32-bit integers to floats are rounded.)
 template <class V, class S>
@@ -585,6 +654,9 @@ KX_SIMD_INLINE V loadAs(const S* p) {
         if constexpr (sizeof(S) == 4) return {{_mm256_cvtepi32_pd(loadRegister<__m128i>(p))}};
         return {{_mm256_cvtepi32_pd(_mm_setr_epi32(p[0], p[1], p[2], p[3]))}};
 #else
+#ifdef KX_SIMD_NEON
+        if constexpr (sizeof(S) == 4) return toDoubles(loadRegister<Register<S>>(p));
+#endif
         return {{Register<double>{(double)p[0], (double)p[1]}, Register<double>{(double)p[2], (double)p[3]}}};
 #endif
     } else if constexpr (std::is_same_v<T, float>) {
@@ -617,7 +689,12 @@ template <class V, class S>
 KX_SIMD_INLINE V narrow(Vec<S> a, Vec<S> b) {
     using T = typename V::Lane;
     static_assert(sizeof(S) == 2 * sizeof(T));
-    if constexpr (std::is_unsigned_v<S>) {  // the narrowing instructions read signed lanes
+#ifdef KX_SIMD_NEON
+    constexpr bool readsUnsigned = std::is_unsigned_v<T>;
+#else
+    constexpr bool readsUnsigned = false;
+#endif
+    if constexpr (std::is_unsigned_v<S> && !readsUnsigned) {  // the narrowing instructions read signed lanes
         const auto top = splat<Vec<S>>((S)std::numeric_limits<T>::max());
         a = min(a, top);
         b = min(b, top);
@@ -632,6 +709,8 @@ KX_SIMD_INLINE V narrow(Vec<S> a, Vec<S> b) {
     return V{{(Register<T>)_mm256_permute4x64_epi64(r, 0xD8)}};
 #elif defined KX_SIMD_NEON
     const auto join = [](auto u, auto v) {
+        if constexpr (std::is_unsigned_v<S> && std::is_same_v<T, uint8_t>) return vqmovn_high_u16(vqmovn_u16(u), v);
+        if constexpr (std::is_unsigned_v<S> && std::is_same_v<T, uint16_t>) return vqmovn_high_u32(vqmovn_u32(u), v);
         using Signed = Register<MaskLane<S>>;
         const auto x = (Signed)u, y = (Signed)v;
         if constexpr (std::is_same_v<T, uint8_t>) return vqmovun_high_s16(vqmovun_s16(x), y);
@@ -741,6 +820,8 @@ KX_SIMD_INLINE f64x4 toDoubleLow(Vec<T> v) {
         return {{_mm256_cvtps_pd(_mm256_castps256_ps128(v.part[0]))}};
     else
         return {{_mm256_cvtepi32_pd(_mm256_castsi256_si128((__m256i)v.part[0]))}};
+#elif defined KX_SIMD_NEON
+    return toDoubles(v.part[0]);
 #else
     return {{Register<double>{(double)v[0], (double)v[1]}, Register<double>{(double)v[2], (double)v[3]}}};
 #endif
@@ -752,6 +833,8 @@ KX_SIMD_INLINE f64x4 toDoubleHigh(Vec<T> v) {
         return {{_mm256_cvtps_pd(_mm256_extractf128_ps(v.part[0], 1))}};
     else
         return {{_mm256_cvtepi32_pd(_mm256_extracti128_si256((__m256i)v.part[0], 1))}};
+#elif defined KX_SIMD_NEON
+    return toDoubles(v.part[1]);
 #else
     return {{Register<double>{(double)v[4], (double)v[5]}, Register<double>{(double)v[6], (double)v[7]}}};
 #endif
@@ -763,7 +846,11 @@ KX_SIMD_INLINE f32x8 toFloat(f64x4 a, f64x4 b) {
     return {{_mm256_set_m128(_mm256_cvtpd_ps(b.part[0]), _mm256_cvtpd_ps(a.part[0]))}};
 #else
     const auto join = [](auto x, auto y) {
+#ifdef KX_SIMD_NEON
+        return (Register<float>)vcvt_high_f32_f64(vcvt_f32_f64(x), y);
+#else
         return Register<float>{(float)x[0], (float)x[1], (float)y[0], (float)y[1]};
+#endif
     };
     return {{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
 #endif
@@ -775,8 +862,9 @@ enum class Halves { ToEven, AwayFromZero };
 template <Halves H>
 KX_SIMD_INLINE s32x8 roundToInt(f64x4 a, f64x4 b) {
 #ifdef KX_SIMD_NEON
-    const auto f = [](auto v) { return vqmovn_s64(H == Halves::ToEven ? vcvtnq_s64_f64(v) : vcvtaq_s64_f64(v)); };
-    return {{vcombine_s32(f(a.part[0]), f(a.part[1])), vcombine_s32(f(b.part[0]), f(b.part[1]))}};
+    const auto f = [](auto v) { return H == Halves::ToEven ? vcvtnq_s64_f64(v) : vcvtaq_s64_f64(v); };
+    const auto join = [f](auto x, auto y) { return vqmovn_high_s64(vqmovn_s64(f(x)), f(y)); };
+    return {{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
 #else
     const auto prepare = [](f64x4 v) {  // too small gives the smallest int by itself
         v = min(as<f64x4>(as<s64x4>(v) & (v == v)), splat<f64x4>(2147483647.0));
@@ -1083,14 +1171,156 @@ KX_SIMD_INLINE s32x8 mulAddPairs(s16x16 a, s16x16 b) {
         a, b);
 }
 
-// The same for neighbouring bytes, clamped to the range of 16 bits.
+// The same for neighbouring bytes. A sum must fit its lane. Factors may be negative only where this is an instruction,
+// which addsNeighbours tells.
 KX_SIMD_INLINE s16x16 mulAddPairs(u8x32 a, s8x32 b) {
-#ifdef KX_SIMD_AVX2
+#if defined KX_SIMD_AVX2
     return {{(Register<int16_t>)_mm256_maddubs_epi16((__m256i)a.part[0], (__m256i)b.part[0])}};
+#elif defined KX_SIMD_NEON
+    return each<s16x16>(
+        [](auto x, auto _y) {
+            const auto y = (uint8x16_t)_y;
+            return (Register<int16_t>)vpaddq_u16(vmull_u8(vget_low_u8(x), vget_low_u8(y)), vmull_high_u8(x, y));
+        },
+        a, b);
 #else
     const s16x16 even = as<s16x16>(as<u16x16>(a) & splat<u16x16>(255)), odd = as<s16x16>(as<u16x16>(a) >> 8);
     const s16x16 factors = as<s16x16>(b);
     return addSaturated(even * (factors << 8 >> 8), odd * (factors >> 8));
+#endif
+}
+
+// The sums of neighbouring lanes: of a, then of b.
+KX_SIMD_INLINE s32x8 addPairs(s32x8 a, s32x8 b) {
+#ifdef KX_SIMD_AVX2
+    const __m256i sums = _mm256_hadd_epi32((__m256i)a.part[0], (__m256i)b.part[0]);
+    return {{(Register<int>)_mm256_permute4x64_epi64(sums, 0xD8)}};
+#else
+    const auto join = [](auto x, auto y) {
+        return __builtin_shufflevector(x, y, 0, 2, 4, 6) + __builtin_shufflevector(x, y, 1, 3, 5, 7);
+    };
+    return {{join(a.part[0], a.part[1]), join(b.part[0], b.part[1])}};
+#endif
+}
+
+// `sums` and those of neighbouring bytes.
+KX_SIMD_INLINE u16x16 addPairs(u16x16 sums, u8x32 v) {
+#ifdef KX_SIMD_NEON
+    return each<u16x16>([](auto x, auto y) { return vpadalq_u8(x, y); }, sums, v);
+#else
+    return sums + as<u16x16>(mulAddPairs(v, splat<s8x32>(1)));
+#endif
+}
+
+// Whether mulAddPairs is faster than addProducts on lanes of different vectors.
+#ifdef KX_SIMD_NEON
+constexpr bool addsNeighbours = false;
+#else
+constexpr bool addsNeighbours = true;
+#endif
+
+// Adds a * factors[0] + b * factors[1] to the sums: `low` takes the first half of every 16 bytes, `high` the second.
+// The factors are a pair that repeats. First pairUp() brings a and b into the order that the processor wants, in which
+// they may be kept.
+template <class T>
+KX_SIMD_INLINE void pairUp([[maybe_unused]] Vec<T>& a, [[maybe_unused]] Vec<T>& b) {
+#ifndef KX_SIMD_NEON  // which multiplies and adds lanes of different vectors
+    const Vec<T> low = zipLow(a, b);
+    b = zipHigh(a, b);
+    a = low;
+#endif
+}
+KX_SIMD_INLINE void addProducts(s32x8& low, s32x8& high, s16x16 a, s16x16 b, s16x16 factors) {
+#ifdef KX_SIMD_NEON
+    const int16x8_t f = factors.part[0];
+    for (int k = 0; k < kParts; k++) {
+        const int16x8_t x = a.part[k], y = b.part[k];
+        low.part[k] = vmlal_laneq_s16(vmlal_laneq_s16(low.part[k], vget_low_s16(x), f, 0), vget_low_s16(y), f, 1);
+        high.part[k] = vmlal_high_laneq_s16(vmlal_high_laneq_s16(high.part[k], x, f, 0), y, f, 1);
+    }
+#else
+    low += mulAddPairs(a, factors);
+    high += mulAddPairs(b, factors);
+#endif
+}
+KX_SIMD_INLINE void addProducts(s16x16& low, s16x16& high, u8x32 a, u8x32 b, s8x32 factors) {
+#ifdef KX_SIMD_NEON
+    const auto f = (uint8x16_t)factors.part[0], first = vdupq_laneq_u8(f, 0), second = vdupq_laneq_u8(f, 1);
+    for (int k = 0; k < kParts; k++) {
+        const uint8x16_t x = a.part[k], y = b.part[k];
+        const uint16x8_t l = vmlal_u8((uint16x8_t)low.part[k], vget_low_u8(x), vget_low_u8(first));
+        const uint16x8_t h = vmlal_high_u8((uint16x8_t)high.part[k], x, first);
+        low.part[k] = (int16x8_t)vmlal_u8(l, vget_low_u8(y), vget_low_u8(second));
+        high.part[k] = (int16x8_t)vmlal_high_u8(h, y, second);
+    }
+#else
+    low += mulAddPairs(a, factors);
+    high += mulAddPairs(b, factors);
+#endif
+}
+
+// The same without b: v in its own order, and a factor that comes with zeros.
+KX_SIMD_INLINE void addProducts(s16x16& low, s16x16& high, u8x32 v, s8x32 factor) {
+#ifdef KX_SIMD_NEON
+    const uint8x16_t f = vdupq_laneq_u8((uint8x16_t)factor.part[0], 0);
+    for (int k = 0; k < kParts; k++) {
+        low.part[k] = (int16x8_t)vmlal_u8((uint16x8_t)low.part[k], vget_low_u8(v.part[k]), vget_low_u8(f));
+        high.part[k] = (int16x8_t)vmlal_high_u8((uint16x8_t)high.part[k], v.part[k], f);
+    }
+#else
+    addProducts(low, high, zipLow(v, u8x32{}), zipHigh(v, u8x32{}), factor);
+#endif
+}
+
+// The same with a factor for every lane: a * c + b * d, where c and d have been paired too.
+KX_SIMD_INLINE void addProducts(s32x8& low, s32x8& high, s16x16 a, s16x16 b, s16x16 c, s16x16 d) {
+#ifdef KX_SIMD_NEON
+    const auto add = [&](s16x16 x, s16x16 y) {
+        for (int k = 0; k < kParts; k++) {
+            low.part[k] = vmlal_s16(low.part[k], vget_low_s16(x.part[k]), vget_low_s16(y.part[k]));
+            high.part[k] = vmlal_high_s16(high.part[k], x.part[k], y.part[k]);
+        }
+    };
+    add(a, c);
+    add(b, d);
+#else
+    low += mulAddPairs(a, c);
+    high += mulAddPairs(b, d);
+#endif
+}
+
+// Adds the products of all bytes to the sums, wherever they end up.
+template <class T>
+KX_SIMD_INLINE void addAllProducts(s32x8& sums, Vec<T> a, Vec<T> b) {
+    static_assert(sizeof(T) == 1);
+#ifdef KX_SIMD_NEON
+    sums = each<s32x8>(
+        [](auto sum, auto x, auto y) {
+            if constexpr (std::is_signed_v<T>)
+                return vpadalq_s16(vpadalq_s16(sum, vmull_s8(vget_low_s8(x), vget_low_s8(y))), vmull_high_s8(x, y));
+            else
+                return (int32x4_t)vpadalq_u16(vpadalq_u16((uint32x4_t)sum, vmull_u8(vget_low_u8(x), vget_low_u8(y))),
+                                              vmull_high_u8(x, y));
+        },
+        sums, a, b);
+#else
+    using Pair = Vec<Wider<T>>;
+    const auto even = [](Vec<T> v) KX_INLINED {
+        if constexpr (std::is_signed_v<T>) return as<s16x16>(v) << 8 >> 8;
+        return as<s16x16>(as<Pair>(v) & splat<Pair>(255));
+    };
+    const auto odd = [](Vec<T> v) KX_INLINED { return as<s16x16>(as<Pair>(v) >> 8); };
+    const s16x16 evens = even(a), odds = odd(a);
+    sums += mulAddPairs(evens, even(b)) + mulAddPairs(odds, odd(b));
+#endif
+}
+
+// a >> 16, then b >> 16, in every 16 bytes for themselves.
+KX_SIMD_INLINE s16x16 upperHalves(s32x8 a, s32x8 b) {
+#ifdef KX_SIMD_NEON
+    return each<s16x16>([](auto x, auto y) { return (Register<int16_t>)vuzp2q_s16((int16x8_t)x, (int16x8_t)y); }, a, b);
+#else
+    return narrowHalves<s16x16>(a >> 16, b >> 16);
 #endif
 }
 

@@ -49,9 +49,8 @@ inline uint64 byteDistance(const uchar* a, const uchar* b, size_t n) {
         for (size_t done = 0; done < n; done += most) {
             s32x8 squares = {};
             forByteVectors(a + done, b ? b + done : b, std::min(n - done, most), [&](u8x32 x, u8x32 y) {
-                const u16x16 d = as<u16x16>(simd::max(x, y) - simd::min(x, y));
-                const s16x16 even = as<s16x16>(d & splat<u16x16>(255)), odd = as<s16x16>(d >> 8);
-                squares += mulAddPairs(even, even) + mulAddPairs(odd, odd);
+                const u8x32 d = simd::max(x, y) - simd::min(x, y);
+                addAllProducts(squares, d, d);
             });
             const u64x4 pairs = as<u64x4>(squares);
             total += (pairs & splat<u64x4>(UINT32_MAX)) + (pairs >> 32);

@@ -51,10 +51,10 @@ void addSquares8(const T* src, int len, int cn, int* sums, int* squares) {
         forSteps<step>(src + done, std::min<size_t>(64 * step, values - done), [&](const T* p) {
             unrolled<vectors>([&](auto k) {
                 const s16x16 a = loadAs<s16x16>(p + 16 * k), b = loadAs<s16x16>(p + 16 * k + period8);
-                const s16x16 low = zipLow(a, b), high = zipHigh(a, b);
+                s16x16 low = a, high = b;
+                pairUp(low, high);
                 part[k] += a + b;
-                square[2 * k] += mulAddPairs(low, low);
-                square[2 * k + 1] += mulAddPairs(high, high);
+                addProducts(square[2 * k], square[2 * k + 1], low, high, low, high);
             });
         });
         unrolled<vectors>([&](auto k) {

@@ -15,13 +15,19 @@ namespace {
 
 using namespace simd;
 
+constexpr bool whole = !addsNeighbours;  // then 32 bits are multiplied as they are
+
 constexpr char unsupportedCode[] = "Unknown/unsupported color conversion code";
 
 class Factor {
 public:
-    constexpr explicit Factor(int k) : pair_((k & 255) | (k >> 8) * 65536), lack_((k >> 8) * 32768) {}
+    constexpr explicit Factor(int k)
+        : pair_(whole ? k : (k & 255) | (k >> 8) * 65536), lack_(whole ? 0 : (k >> 8) * 32768) {}
     constexpr int lack() const { return lack_; }
-    KX_SIMD_INLINE s32x8 operator*(s16x16 bytes) const { return mulAddPairs(bytes, as<s16x16>(splat<s32x8>(pair_))); }
+    KX_SIMD_INLINE s32x8 operator*(s16x16 bytes) const {
+        if constexpr (whole) return as<s32x8>(bytes) * splat<s32x8>(pair_);
+        return mulAddPairs(bytes, as<s16x16>(splat<s32x8>(pair_)));
+    }
 
 private:
     int pair_, lack_;
@@ -30,7 +36,7 @@ private:
 // Bytes in lanes of 16 bits, as factors take them: the first and the second half of every 8 lanes.
 struct Spread {
     KX_SIMD_INLINE explicit Spread(u16x16 v) {
-        const u16x16 upper = v << 8 ^ splat<u16x16>(0x8000);
+        const u16x16 upper = whole ? u16x16{} : v << 8 ^ splat<u16x16>(0x8000);
         half[0] = as<s16x16>(zipLow(v, upper));
         half[1] = as<s16x16>(zipHigh(v, upper));
     }

@@ -75,7 +75,7 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
                     if constexpr (to == 4) {
                         forBlocks<V::lanes / 4, from, 4>(
                             s, d, width, [=](const T* p, T* q) { store(q, loadFour<T, from>(p, redFirst)); });
-                    } else if (from == 3 && redFirst) {
+                    } else if (from == 3 && redFirst && !kInterleaves) {
                         forBlocks<V::lanes, 3, 3>(s, d, width, [](const T* p, T* q) { exchange(p, q); });
                     } else {
                         forBlocks<V::lanes, from, 3>(s, d, width, [=](const T* p, T* q) {
@@ -116,6 +116,16 @@ namespace {
 template <int scn>
 void toGray(const uint8_t* src, uint8_t* dst, int width, bool redFirst) {
     const InOrder weights(ColorWeights<int>{9798, 19235, 3735}, redFirst);  // in units of 1/32768
+    if constexpr (!addsNeighbours) {
+        const Luma<15> luma(weights.w);
+        return forBlocks<32, scn, 1>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+            u8x32 in[scn];
+            s16x16 y[2];
+            loadChannels(p, in);
+            luma(in, y);
+            store(q, narrowHalves<u8x32>(y[0], y[1]));
+        });
+    }
     const s16x16 ofPair = as<s16x16>(splat<s32x8>(weights.w[0] | weights.w[1] << 16));
     const s16x16 ofThird = as<s16x16>(splat<s32x8>(weights.w[2]));
     static constexpr auto orders = [] {

@@ -52,39 +52,13 @@ struct Factor {
     s16x16 whole, rest;
 };
 
-// (w0 * a + w1 * b + w2 * c + 8192) >> 14 within 16 bits, for each half: the weights are parted into 128 * high + low.
-class Luma {
-public:
-    explicit Luma(const int (&w)[3]) {
-        for (int k = 0; k < 2; k++) {
-            const auto part = [&](int i) { return k ? w[i] >> 7 : w[i] & 127; };
-            ofPair_[k] = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(part(0) | part(1) << 8)));
-            ofThird_[k] = as<s8x32>(splat<u16x16>(static_cast<uint16_t>(part(2))));
-        }
-    }
-    KX_SIMD_INLINE void operator()(const u8x32* v, s16x16 (&y)[2]) const {
-        const u8x32 pairs[] = {zipLow(v[0], v[1]), zipHigh(v[0], v[1])};
-        const u8x32 thirds[] = {zipLow(v[2], u8x32{}), zipHigh(v[2], u8x32{})};
-        for (int half = 0; half < 2; half++) {
-            const auto sum = [&](int k) {
-                return mulAddPairs(pairs[half], ofPair_[k]) + mulAddPairs(thirds[half], ofThird_[k]);
-            };
-            const u16x16 low = as<u16x16>(sum(0)) + splat<u16x16>(8192);
-            y[half] = (sum(1) + as<s16x16>(low >> 7)) >> 7;
-        }
-    }
-
-private:
-    s8x32 ofPair_[2], ofThird_[2];
-};
-
 template <int scn>
 void toLuma(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
     const Coefficients<int>& c = o.ycrcb ? ycrcbInt : yuvInt;
-    const Luma luma(InOrder(fixedLuma, o.redFirst).w);
+    const Luma<14> luma(InOrder(fixedLuma, o.redFirst).w);
     const Factor ofRed(c.toDifference[0]), ofBlue(c.toDifference[1]);
     const s16x16 middle = splat<s16x16>(128);
-    forBlocks<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) {
+    forBlocks<32, scn, 3>(src, dst, width, [&](const uint8_t* p, uint8_t* q) KX_INLINED {
         u8x32 in[scn], out[3];
         loadChannels(p, in);
         s16x16 y[2];
@@ -116,8 +90,11 @@ void toColor(const uint8_t* src, uint8_t* dst, int width, const Order& o) {
             const s16x16 y = widen(in[0], k), dr = widen(in[2], k) - middle, db = widen(in[1], k) - middle;
             red[k] = y + toRed(dr);
             blue[k] = y + toBlue(db);
-            const auto shared = [&](s16x16 pairs) { return (mulAddPairs(pairs, toGreen) + splat<s32x8>(8192)) >> 14; };
-            green[k] = y + narrowHalves<s16x16>(shared(zipLow(dr, db)), shared(zipHigh(dr, db)));
+            s16x16 a = dr, b = db;
+            s32x8 low = splat<s32x8>(8192), high = low;
+            pairUp(a, b);
+            addProducts(low, high, a, b, toGreen);
+            green[k] = y + narrowHalves<s16x16>(low >> 14, high >> 14);
         }
         out[2] = narrowHalves<u8x32>(red[0], red[1]);
         out[1] = narrowHalves<u8x32>(green[0], green[1]);

@@ -40,21 +40,20 @@ struct ShortMean {
 // belong to both sums.
 template <int Width>
 KX_SIMD_INLINE void sumBytes(const uchar* src, u16x16& even, u16x16& odd) {
-    const auto pairs = [=](int i, int a, int b) KX_INLINED {
-        return as<u16x16>(
-            mulAddPairs(load<u8x32>(src + i), as<s8x32>(splat<u16x16>(static_cast<uint16_t>(a | b << 8)))));
-    };
+    const auto pairs = [=](u16x16 sums, int i) KX_INLINED { return addPairs(sums, load<u8x32>(src + i)); };
+    const auto first = [=](int i) KX_INLINED { return load<u16x16>(src + i) & splat<u16x16>(255); };
+    const auto second = [=](int i) KX_INLINED { return load<u16x16>(src + i) >> 8; };
     if constexpr (Width == 1) {
-        const u16x16 v = load<u16x16>(src);
-        even = v & splat<u16x16>(255);
-        odd = v >> 8;
+        even = first(0);
+        odd = second(0);
     } else {
         constexpr int last = Width / 2 * 2, isOdd = Width % 2;
         u16x16 inner = {};
-        unrolled<Width / 2 - 1>([&](auto i) KX_INLINED { inner += pairs(2 * i + 2, 1, 1); });
-        even = inner + pairs(0, 1, 1);
-        if (isOdd) even += pairs(last, 1, 0);
-        odd = inner + pairs(0, 0, 1) + pairs(last, 1, isOdd);
+        unrolled<Width / 2 - 1>([&](auto i) KX_INLINED { inner = pairs(inner, 2 * i + 2); });
+        even = pairs(inner, 0);
+        if (isOdd) even += first(last);
+        odd = inner + second(0);
+        odd = isOdd ? pairs(odd, last) : odd + first(last);
     }
 }
 

@@ -207,15 +207,14 @@ private:
             const auto add = [&](short weight, const short* p, const short* q) KX_INLINED {
                 const s16x16 both = splat<s16x16>(weight);
                 unrolled<2>([&](auto k) KX_INLINED {
-                    const s16x16 a = load<s16x16>(p + i + 16 * k), b = q ? load<s16x16>(q + i + 16 * k) : s16x16();
-                    sums[2 * k] += mulAddPairs(zipLow(a, b), both);
-                    sums[2 * k + 1] += mulAddPairs(zipHigh(a, b), both);
+                    s16x16 a = load<s16x16>(p + i + 16 * k), b = q ? load<s16x16>(q + i + 16 * k) : s16x16();
+                    pairUp(a, b);
+                    addProducts(sums[2 * k], sums[2 * k + 1], a, b, both);
                 });
             };
             add(w[0], rows[0], nullptr);
             for (int j = 1; j <= ksize / 2; j++) add(w[j], rows[j], rows[-j]);
-            unrolled<4>([&](auto k) KX_INLINED { sums[k] = sums[k] >> 16; });
-            const s16x16 low = narrowHalves<s16x16>(sums[0], sums[1]), high = narrowHalves<s16x16>(sums[2], sums[3]);
+            const s16x16 low = upperHalves(sums[0], sums[1]), high = upperHalves(sums[2], sums[3]);
             store(dst + i, narrow<u8x32>(low, high));
         }
         for (; i < end; i++) {

@@ -38,7 +38,7 @@ std::vector<BytePair> pairBytes(const FixedKernel& kernel, int cn) {
             pairs.push_back(pair);
         }
     };
-    if (cn == 1) {
+    if (addsNeighbours && cn == 1) {
         for (int i = 0; i < n; i += 2) add(i, i + 1, {weight(i), weight(i + 1), weight(i - 1), weight(i)});
     } else {
         for (int i = 0; i < middle; i++) add(i, n - 1 - i, {weight(i), weight(i), weight(i), weight(i)});
@@ -72,7 +72,6 @@ std::vector<RowPair> pairRows(const FixedKernel& kernel) {
 // the odd elements.
 template <bool OneChannel, bool Saturating>
 void smoothRows(const uchar* const (&src)[2], LineBlock* line, int width, const std::vector<BytePair>& pairs) {
-    const auto add = [](s16x16 a, s16x16 b) { return Saturating ? addSaturated(a, b) : a + b; };
     for (int x = 0; x < width; x += 2 * kBlock, line += 2) {
         s16x16 low[4], high[4];  // of either row two blocks
         unrolled<4>([&](auto i) { low[i] = high[i] = splat<s16x16>(-32768); });
@@ -81,24 +80,29 @@ void smoothRows(const uchar* const (&src)[2], LineBlock* line, int width, const 
             const s8x32 second = OneChannel ? as<s8x32>(splat<u16x16>(pair.weights[1])) : first;
             unrolled<4>([&](auto i) KX_INLINED {
                 const uchar* const p = src[i % 2] + x + i / 2 * kBlock;
-                u8x32 a = load<u8x32>(p + pair.first), b = a;
+                u8x32 a = load<u8x32>(p + pair.first);
+                s16x16 l = Saturating ? s16x16{} : low[i], h = Saturating ? s16x16{} : high[i];
                 if (OneChannel) {
                     keep(a);
+                    l += mulAddPairs(a, first);
+                    h += mulAddPairs(a, second);
                 } else {
-                    const u8x32 other = load<u8x32>(p + pair.second);
-                    b = zipHigh(a, other);
-                    a = zipLow(a, other);
+                    u8x32 b = load<u8x32>(p + pair.second);
+                    pairUp(a, b);
+                    addProducts(l, h, a, b, first);
                 }
-                low[i] = add(low[i], mulAddPairs(a, first));
-                high[i] = add(high[i], mulAddPairs(OneChannel ? a : b, second));
+                low[i] = Saturating ? addSaturated(low[i], l) : l;
+                high[i] = Saturating ? addSaturated(high[i], h) : h;
             });
         }
         unrolled<2>([&](auto i) {
             int16_t* const sums = line[i].sums;
-            store(sums, zipLow(low[2 * i], low[2 * i + 1]));
-            store(sums + 16, zipHigh(low[2 * i], low[2 * i + 1]));
-            store(sums + 32, zipLow(high[2 * i], high[2 * i + 1]));
-            store(sums + 48, zipHigh(high[2 * i], high[2 * i + 1]));
+            pairUp(low[2 * i], low[2 * i + 1]);
+            pairUp(high[2 * i], high[2 * i + 1]);
+            store(sums, low[2 * i]);
+            store(sums + 16, low[2 * i + 1]);
+            store(sums + 32, high[2 * i]);
+            store(sums + 48, high[2 * i + 1]);
         });
     }
 }
@@ -115,18 +119,21 @@ void smoothColumns(LineBlock* const* lines, uchar* const (&dst)[2], int width, c
             const int16_t* const line = lines[k][x / kBlock].sums;
             const s16x16 first = as<s16x16>(splat<s32x8>(pairs[k].weights[0]));
             const s16x16 second = as<s16x16>(splat<s32x8>(pairs[k].weights[1]));
-            unrolled<4>([&](auto i) KX_INLINED {
-                s16x16 v = load<s16x16>(line + 16 * i);
-                keep(v);
-                sums[0][i] += mulAddPairs(v, first);
-                sums[1][i] += mulAddPairs(v, second);
+            unrolled<2>([&](auto i) KX_INLINED {
+                s16x16 a = load<s16x16>(line + 32 * i), b = load<s16x16>(line + 32 * i + 16);
+                if (addsNeighbours) {
+                    keep(a);
+                    keep(b);
+                }
+                addProducts(sums[0][2 * i], sums[0][2 * i + 1], a, b, first);
+                addProducts(sums[1][2 * i], sums[1][2 * i + 1], a, b, second);
             });
         }
         // The first row last: below the last row of the image, both have one place.
         unrolled<2>([&](auto i) KX_INLINED {
             constexpr int r = 1 - i;
             const auto& s = sums[r];
-            u8x32 v = narrowHalves<u8x32>(s[0] >> 16, s[1] >> 16, s[2] >> 16, s[3] >> 16);
+            u8x32 v = narrowHalves<u8x32>(upperHalves(s[0], s[1]), upperHalves(s[2], s[3]));
             if (OneChannel) v = shuffleBytes(v, loadHalves<u8x32>(kEvenAndOdd, kEvenAndOdd));
             store(dst[r] + x, v, width - x);
         });
@@ -141,7 +148,7 @@ int sum(const FixedKernel& kernel) {
 
 void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, const FixedKernel& kernelY) {
     const int cn = dst.channels(), width = dst.cols * cn;
-    const bool one = cn == 1, saturates = sum(kernelX) * 255 > 65535;
+    const bool one = addsNeighbours && cn == 1, saturates = sum(kernelX) * 255 > 65535;
     constexpr decltype(&smoothRows<true, true>) lineKernels[2][2] = {
         {smoothRows<false, false>, smoothRows<false, true>}, {smoothRows<true, false>, smoothRows<true, true>}};
     const auto smoothLine = lineKernels[one][saturates];

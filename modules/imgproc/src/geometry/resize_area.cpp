@@ -137,8 +137,7 @@ template <int cn>
 void halveBytes(const uchar* upper, const uchar* lower, uchar* dst, int n) {
     using namespace simd;
     const auto means = [](u8x32 a, u8x32 b) {
-        const s8x32 ones = splat<s8x32>(1);
-        const s16x16 sum = mulAddPairs(a, ones) + mulAddPairs(b, ones);
+        const s16x16 sum = as<s16x16>(addPairs(addPairs({}, a), b));
         return (sum + roundingOf<cn>(sum >> 2, splat<s16x16>(1))) >> 2;
     };
     if constexpr (cn == 3) {

@@ -133,9 +133,11 @@ public:
         const s32x8 offset = splat<s32x8>(32768 * 256 + 32768);
         const auto blended = [=](int x) {
             const u16x16 top = splat<u16x16>(32768);
-            const s16x16 u = as<s16x16>(load<u16x16>(a + x) ^ top), v = as<s16x16>(load<u16x16>(b + x) ^ top);
-            return narrowHalves<s16x16>((mulAddPairs(zipLow(u, v), weights) + offset) >> 16,
-                                        (mulAddPairs(zipHigh(u, v), weights) + offset) >> 16);
+            s16x16 u = as<s16x16>(load<u16x16>(a + x) ^ top), v = as<s16x16>(load<u16x16>(b + x) ^ top);
+            s32x8 low = offset, high = offset;
+            pairUp(u, v);
+            addProducts(low, high, u, v, weights);
+            return upperHalves(low, high);
         };
         storeBytes(dst, n, [=](int x) { return narrow<u8x32>(blended(x), blended(x + 16)); });
     }

@@ -237,7 +237,7 @@ private:
 // ---- Bytes with integer weights ----
 
 // Every product is exact, so a sum may be taken apart. Pixels are multiplied as bytes: a weight is split into a high
-// part, in units of 2^lowBits, and a low one.
+// part, in units of 2^lowBits, and a low one. Where bytes have no instruction for that, 4 weights and more stay whole.
 template <int taps>
 class ByteRows {
 public:
@@ -250,7 +250,7 @@ public:
         : r_(r),
           count_((size_t(r.to.width) * r.cn + 15) / 16 * 16),
           high_(count_ * taps),
-          low_(count_ * taps),
+          low_(whole ? 0 : count_ * taps),
           bytes_(count_ * taps, r.from.width * r.cn, [&](int* places) {
               const int last = r.from.width - 1;
               r.forElements(count_, [&](size_t i, int x, int channel) {
@@ -259,8 +259,12 @@ public:
                   for (int k = 0; k < taps; k++) {
                       const size_t at = place(i, k);
                       places[at] = std::clamp(first + k, 0, last) * r.cn + channel;
-                      high_[at] = static_cast<int8_t>(std::min(weights[k] >> lowBits, 127));
-                      low_[at] = static_cast<int8_t>(weights[k] - (high_[at] << lowBits));
+                      if constexpr (whole) {
+                          high_[at] = weights[k];
+                      } else {
+                          high_[at] = static_cast<int8_t>(std::min(weights[k] >> lowBits, 127));
+                          low_[at] = static_cast<int8_t>(weights[k] - (high_[at] << lowBits));
+                      }
                   }
               });
           }) {}
@@ -299,6 +303,7 @@ public:
 
 private:
     static constexpr int lowBits = taps == 2 ? 4 : 5;
+    static constexpr bool whole = taps > 2 && !simd::addsNeighbours;
 
     // Where the pixel for a tap stands among the picked bytes. All of an element lie together, but at most 4 in one
     // block: of 8, the others follow in the next.
@@ -311,7 +316,8 @@ private:
     void resizeRows(const uchar* const (&src)[n], Work* const (&dst)[n]) const {
         using namespace simd;
         constexpr int parts = taps == 8 ? 2 : 1;
-        const int8_t *const high = high_.data(), *const low = low_.data();
+        const auto* const high = high_.data();
+        const int8_t* const low = low_.data();
         bytes_.template pick<parts>(src, [=](size_t i, const u8x32(&v)[parts][n]) {
             const auto highSums = [=](const u8x32& bytes, size_t k) {
                 return mulAddPairs(bytes, load<s8x32>(high + (i * parts + k) * 32));
@@ -323,12 +329,23 @@ private:
                 if constexpr (taps == 2) {
                     store(dst[r] + i * 16, highSums(v[0][r], 0) + (lowSums(v[0][r], 0) >> lowBits));
                 } else {
-                    s16x16 h = highSums(v[0][r], 0), l = lowSums(v[0][r], 0);
-                    if constexpr (parts == 2) {
-                        h += highSums(v[1][r], 1);
-                        l += lowSums(v[1][r], 1);
+                    s32x8 sums;
+                    if constexpr (whole) {
+                        s32x8 first{}, second{};
+                        unrolled<parts>([&](auto k) {
+                            const short* const w = high + (i * parts + k) * 32;
+                            first += mulAddPairs(as<s16x16>(widenLow(v[k][r])), load<s16x16>(w));
+                            second += mulAddPairs(as<s16x16>(widenHigh(v[k][r])), load<s16x16>(w + 16));
+                        });
+                        sums = addPairs(first, second);
+                    } else {
+                        s16x16 h = highSums(v[0][r], 0), l = lowSums(v[0][r], 0);
+                        if constexpr (parts == 2) {
+                            h += highSums(v[1][r], 1);
+                            l += lowSums(v[1][r], 1);
+                        }
+                        sums = mulAddPairs(h, splat<s16x16>(1 << lowBits)) + mulAddPairs(l, splat<s16x16>(1));
                     }
-                    const s32x8 sums = mulAddPairs(h, splat<s16x16>(1 << lowBits)) + mulAddPairs(l, splat<s16x16>(1));
                     if constexpr (taps == 4)
                         store(dst[r] + i * 8, toFloat(sums));
                     else
@@ -340,7 +357,8 @@ private:
 
     const Resizing& r_;
     size_t count_;  // elements that are made
-    AutoBuffer<int8_t> high_, low_;
+    AutoBuffer<std::conditional_t<whole, short, int8_t>> high_;
+    AutoBuffer<int8_t> low_;
     PickedBytes bytes_;
 };
 
