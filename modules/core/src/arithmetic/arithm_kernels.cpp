@@ -50,17 +50,15 @@ struct Operands {
     void apply(Op op) const {
         using Vector = simd::Vec<T>;
         each([op](const T* a, const T* b, D* d, int width) {
-            if constexpr (requires { Op::block; }) {
-                const int n = valuesInBlocks(width, Op::block);
-                forValues(0, n, [=](int x) { d[x] = op(a[x], b[x]); });
-                forValues(n, width, [=](int x) { d[x] = op.single(a[x], b[x]); });
-            } else {
-                int first = 0;
-                if constexpr (std::is_invocable_v<Op, Vector, Vector>)
-                    for (; first <= width - Vector::lanes; first += Vector::lanes)
-                        simd::store(d + first, op(simd::load<Vector>(a + first), simd::load<Vector>(b + first)));
-                forValues(first, width, [=](int x) { d[x] = op(a[x], b[x]); });
+            int end = width, n = 0;
+            if constexpr (requires { Op::block; }) end = valuesInBlocks(width, Op::block);
+            if constexpr (std::is_invocable_v<Op, Vector, Vector>) {
+                n = valuesInBlocks(end, Vector::lanes);
+                for (int x = 0; x < n; x += Vector::lanes)
+                    simd::store(d + x, op(simd::load<Vector>(a + x), simd::load<Vector>(b + x)));
             }
+            forValues(n, end, [=](int x) { d[x] = op(a[x], b[x]); });
+            if constexpr (requires { Op::block; }) forValues(end, width, [=](int x) { d[x] = op.single(a[x], b[x]); });
         });
     }
 };

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "core/src/copying/copy.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
 
@@ -53,10 +54,10 @@ template <int Size, Rest R = Rest::Stays>
 void copyMask(const uchar* src, size_t sstep, const uchar* mask, size_t mstep, uchar* dst, size_t dstep, int width,
               int height, void*) {
     for (; height > 0; height--, src += sstep, mask += mstep, dst += dstep) {
-        int x = 0;
-        for (; x <= width - 32; x += 32)
+        const int n = valuesInBlocks(width, 32);
+        for (int x = 0; x < n; x += 32)
             copySelected32<Size, R>(src + size_t(x) * Size, mask + x, dst + size_t(x) * Size);
-        for (; x < width; x++) copyIf<R>(mask[x], src + size_t(x) * Size, dst + size_t(x) * Size, Size);
+        for (int x = n; x < width; x++) copyIf<R>(mask[x], src + size_t(x) * Size, dst + size_t(x) * Size, Size);
     }
 }
 
