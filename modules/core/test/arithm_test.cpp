@@ -119,15 +119,19 @@ TEST(ArithmKernels, EveryTypeAndWidth) {
 }
 
 TEST(ArithmKernels, NaNAndSignedZero) {
-    // The last value of an odd row is chosen by plain comparison.
-    const float a[] = {1, NAN, 0.f, -0.f, 1}, b[] = {NAN, 1, -0.f, 0.f, NAN};
-    float lo[5], hi[5];
-    hal::min32f(a, 0, b, 0, lo, 0, 5, 1);
-    hal::max32f(a, 0, b, 0, hi, 0, 5, 1);
-    EXPECT_TRUE(std::isnan(lo[0]) && std::isnan(lo[1]) && std::isnan(hi[0]) && std::isnan(hi[1]));
-    EXPECT_TRUE(std::signbit(lo[2]) && std::signbit(lo[3]) && !std::signbit(hi[2]) && !std::signbit(hi[3]));
-    EXPECT_EQ(lo[4], 1);
-    EXPECT_EQ(hi[4], 1);
+    const float x4[] = {1, NAN, 0.f, -0.f}, y4[] = {NAN, 1, -0.f, 0.f};
+    constexpr int n = 21;  // vectors, single values and the last one of an odd row
+    float a[n], b[n], lo[n], hi[n];
+    for (int i = 0; i < n; i++) a[i] = x4[i % 4], b[i] = y4[i % 4];
+    hal::min32f(a, 0, b, 0, lo, 0, n, 1);
+    hal::max32f(a, 0, b, 0, hi, 0, n, 1);
+    for (int i = 0; i < n - 1; i++)
+        if (i % 4 < 2)
+            EXPECT_TRUE(std::isnan(lo[i]) && std::isnan(hi[i])) << i;
+        else
+            EXPECT_TRUE(std::signbit(lo[i]) && !std::signbit(hi[i])) << i;
+    EXPECT_EQ(lo[n - 1], 1);  // chosen by plain comparison
+    EXPECT_EQ(hi[n - 1], 1);
 
     const double x = 1, y = NAN;
     double r;

@@ -151,6 +151,11 @@ inline T orderedMin(T a, T b) {
     // the two picks differ only for zeros, whose signs join, and beside a NaN, whose bits win
     return std::bit_cast<T>(std::bit_cast<Bits>(a < b ? a : b) | std::bit_cast<Bits>(b < a ? b : a));
 }
+template <class T>
+inline simd::Vec<T> orderedMin(simd::Vec<T> a, simd::Vec<T> b) {
+    using Bits = simd::Mask<T>;
+    return simd::as<simd::Vec<T>>(simd::as<Bits>(simd::min(a, b)) | simd::as<Bits>(simd::min(b, a)));
+}
 
 // At the end of an odd row of floats plain comparison chooses: between zeros, or beside a NaN as the second operand,
 // the result is the first one.
@@ -160,11 +165,9 @@ constexpr int extremumBlock = std::is_same_v<T, float> ? 2 : 1;
 template <class T>
 struct Minimum {
     static constexpr int block = extremumBlock<T>;
-    T operator()(T a, T b) const {
-        if constexpr (std::is_floating_point_v<T>)
-            return orderedMin(a, b);
-        else
-            return a < b ? a : b;
+    template <class N>
+    N operator()(N a, N b) const {
+        return orderedMin(a, b);
     }
     T single(T a, T b) const { return b < a ? b : a; }
 };
@@ -172,22 +175,26 @@ struct Minimum {
 template <class T>
 struct Maximum {
     static constexpr int block = extremumBlock<T>;
-    T operator()(T a, T b) const {
-        if constexpr (std::is_floating_point_v<T>)
-            return -orderedMin(-a, -b);
-        else
-            return a > b ? a : b;
+    template <class N>
+    N operator()(N a, N b) const {
+        return -orderedMin(-a, -b);
     }
     T single(T a, T b) const { return a < b ? b : a; }
 };
 
 template <class T>
 void min(const Operands<T>& rows) {
-    rows.apply(Minimum<T>());
+    if constexpr (std::is_floating_point_v<T>)
+        rows.apply(Minimum<T>());
+    else
+        rows.apply([](T a, T b) { return a < b ? a : b; });
 }
 template <class T>
 void max(const Operands<T>& rows) {
-    rows.apply(Maximum<T>());
+    if constexpr (std::is_floating_point_v<T>)
+        rows.apply(Maximum<T>());
+    else
+        rows.apply([](T a, T b) { return a > b ? a : b; });
 }
 
 // ---- Comparison ----
