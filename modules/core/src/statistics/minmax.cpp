@@ -80,8 +80,10 @@ private:
 #pragma GCC unroll 2  // so short a loop takes longer at a bad address
             for (ptrdiff_t i = start; i < end; i += step)
                 for (ptrdiff_t k = 0, at = std::min(i, last); k < vectors; k++, at += V::lanes) {
-                    const V v = load<V>(src + at);
-                    if constexpr (Masked) {
+                    V v = load<V>(src + at);
+                    if constexpr (Masked && std::is_floating_point_v<T>)  // NaN where the mask is 0
+                        v = as<V>(as<Mask<T>>(v) | ~selectedLanes<T>(mask + at));
+                    if constexpr (Masked && std::is_integral_v<T>) {
                         const Mask<T> m = selectedLanes<T>(mask + at);
                         low[k] = simd::min(select(m, v, low[k]), low[k]);
                         high[k] = simd::max(select(m, v, high[k]), high[k]);
