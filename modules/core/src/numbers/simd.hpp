@@ -486,6 +486,23 @@ KX_SIMD_INLINE Vec<T> abs(Vec<T> v) {
     }
 }
 
+// Lanes of a where they are farther from 0 than those of b, of b elsewhere, as beside a NaN. What is taken from a may
+// lose its sign; b holds earlier results, or nothing negative.
+template <class T>
+KX_SIMD_INLINE Vec<T> farther(Vec<T> a, Vec<T> b) {
+    static_assert(std::is_floating_point_v<T>);
+#ifdef KX_SIMD_NEON
+    return each<Vec<T>>(
+        [](auto x, auto y) {
+            if constexpr (sizeof(T) == 4) return (Register<T>)vbslq_f32(vcagtq_f32(x, y), x, y);
+            if constexpr (sizeof(T) == 8) return (Register<T>)vbslq_f64(vcagtq_f64(x, y), x, y);
+        },
+        a, b);
+#else
+    return max(abs(a), b);
+#endif
+}
+
 template <class T>
 KX_SIMD_INLINE Vec<T> sqrt(Vec<T> v) {
     return each<Vec<T>>(

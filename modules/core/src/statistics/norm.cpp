@@ -63,21 +63,25 @@ V maxMagnitude(const V* p, size_t n, V largest) {
     using namespace simd;
     using Lanes = simd::Vec<V>;
     constexpr int unrolled = 4, block = unrolled * Lanes::lanes;
-    const auto magnitude = [](auto v) {
-        using std::abs;
+    const auto larger = [](Lanes a, Lanes b) {
         if constexpr (std::is_floating_point_v<V>)
-            return abs(v);
+            return farther(a, b);
         else
-            return v;
+            return simd::max(a, b);
+    };
+    const auto take = [&](V v) {
+        if constexpr (std::is_floating_point_v<V>) v = std::abs(v);
+        largest = std::max(largest, v);
     };
     Lanes found[unrolled];
     std::fill_n(found, unrolled, splat<Lanes>(largest));
     for (; n >= block; n -= block, p += block)
-        for (int k = 0; k < unrolled; k++) found[k] = simd::max(magnitude(load<Lanes>(p + k * Lanes::lanes)), found[k]);
-    for (const Lanes& v : found)
-        for (int i = 0; i < Lanes::lanes; i++) largest = std::max(largest, v[i]);
-    for (; n > 0; n--, p++)
-        if (magnitude(*p) > largest) largest = magnitude(*p);
+        for (int k = 0; k < unrolled; k++) found[k] = larger(load<Lanes>(p + k * Lanes::lanes), found[k]);
+    for (int k = 1; k < unrolled; k++) found[0] = larger(found[k], found[0]);
+    V last[Lanes::lanes];
+    store(last, found[0]);
+    for (V v : last) take(v);
+    for (; n > 0; n--, p++) take(*p);
     return largest;
 }
 
