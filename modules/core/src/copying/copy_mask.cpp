@@ -29,7 +29,8 @@ template <int Size, Rest R>
 void copySelected32(const uchar* src, const uchar* mask, uchar* dst) {
     const s8x32 selected = load<u8x32>(mask) != u8x32{};
     if (R == Rest::Stays && !any(selected)) return;
-    if (Size > 8 && !any(~selected)) return void(std::memcpy(dst, src, 32 * Size));
+    if (Size > 8 && !any(~selected))
+        return unrolled<Size>([&](auto v) { store(dst + 32 * v, load<u8x32>(src + 32 * v)); });
     unrolled<Size>([&](auto v) {
         s8x32 m = selected;
         if constexpr (Size > 1) {

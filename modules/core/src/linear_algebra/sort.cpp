@@ -92,8 +92,8 @@ void sortItems(Item* items, Item* spare, int n) {
     constexpr bool areKeys = std::is_integral_v<Item>;
     constexpr int fewForBytes = (areKeys ? 12 : 64) * sizeof(keyIn(*items));
     if constexpr (areKeys) {
-        if (std::is_sorted(items, items + n, std::greater())) std::reverse(items, items + n);
         if (std::is_sorted(items, items + n)) return;
+        if (std::is_sorted(items, items + n, std::greater())) return std::reverse(items, items + n);
     }
     if (n > fewForBytes) return sortByBytes(items, spare, n);
     std::sort(items, items + n);
