@@ -52,6 +52,7 @@ TEST(Copy, CopiesAndFillsViews) {
                 EXPECT_TRUE(same(filled, expected));
             };
             check(all, noArray());
+            check(all, all);
             for (int maskCn : {1, cn}) {
                 const Mat mask = inner(noiseMask(sizes, maskCn));
                 check(mask, mask);

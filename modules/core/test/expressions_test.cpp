@@ -43,6 +43,7 @@ const Formula elementWise[] = {
     FORMULA((a * 3).mul(2 / b), divide(a, b, dst, 6)),
     FORMULA(b / (2 / a), multiply(b, a, dst, 0.5)),
     FORMULA(a.mul(b * 0.25, 0.5) / 2, multiply(a, b, dst, 0.0625)),
+    FORMULA((2 * a - b).mul(a - b), addWeighted(a, 2, b, -1, 0, dst); multiply(dst, Mat(a - b), dst)),
     FORMULA(abs(b - a), absdiff(a, b, dst)),
     FORMULA(abs(color - a), absdiff(a, color, dst)),
     FORMULA(abs(a - b + 5), addWeighted(a, 1, b, -1, 5, dst); absdiff(dst, Scalar(), dst)),

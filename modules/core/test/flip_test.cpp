@@ -7,7 +7,7 @@ using namespace kx::test;
 TEST(Flip, MirrorsEveryTypeAlsoInPlace) {
     for (int type : {KX_8UC1, KX_8UC2, KX_8UC3, KX_32FC1, KX_8UC(5), KX_16UC3, KX_64FC1, KX_32FC3, KX_32FC4, KX_64FC3,
                      KX_64FC4, KX_64FC(512)})
-        for (const std::vector<int>& sizes : {std::vector<int>{3, 3}, {5, 6}, {4, 73}, {7, 130}})
+        for (const std::vector<int>& sizes : {std::vector<int>{3, 3}, {5, 6}, {4, 73}, {7, 130}, {92, 8}})
             for (int code : {0, 1, -1}) {
                 SCOPED_TRACE(testing::Message() << "type " << type << ", " << sizes[1] << " columns, code " << code);
                 const Mat src = inner(noise(sizes, type)), around = noise(sizes, type);
@@ -22,6 +22,8 @@ TEST(Flip, MirrorsEveryTypeAlsoInPlace) {
                 EXPECT_TRUE(same(dst, view));
                 flip(inner(around), inner(around), code);
                 EXPECT_TRUE(same(around, expected));
+                flip(dst = src.clone(), dst, code);
+                EXPECT_TRUE(same(dst, view));
             }
 }
 

@@ -327,6 +327,9 @@ TEST(Mat, GrowsBesidePixelsOfOthers) {
     left.pop_back(2);
     left.push_back(Mat(1, 9, KX_8U, Scalar(2)).colRange(0, 3));
     EXPECT_EQ(countNonZero(whole == 2), 3);
+    Mat packed = Mat_<int>{{8, 9}};
+    packed.push_back(counting(2, 3).colRange(1, 3));
+    EXPECT_TRUE(test::same(packed, Mat_<int>{{8, 9}, {1, 2}, {4, 5}}));
 }
 
 TEST(Mat, IteratesViewsInOrder) {

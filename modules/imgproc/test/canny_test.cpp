@@ -62,7 +62,7 @@ Mat edgesOf(const Mat& dx, const Mat& dy, double low, double high, bool squared)
 
 TEST(Canny, TracesEdgesByDefinition) {
     for (const Size size : {Size(150, 61), Size(64, 20), Size(33, 1), Size(1, 9), Size(129, 40)})
-        for (const int cn : {1, 3})
+        for (const int cn : {1, 3, 4})
             for (const int aperture : {3, 5, 7, -1})
                 for (const bool squared : {false, true}) {
                     if (aperture == -1 && !squared) continue;
@@ -75,6 +75,7 @@ TEST(Canny, TracesEdgesByDefinition) {
                     Canny(image, edges, high, low, aperture, squared);
                     const Mat expected = edgesOf(dx, dy, low * scale, high * scale, squared);
                     EXPECT_TRUE(same(edges, expected));
+                    if (cn == 4) continue;  // derivatives have 1 or 3
                     Canny(dx, dy, fromDerivatives, low * scale, high * scale, squared);
                     EXPECT_TRUE(same(fromDerivatives, expected));
                 }

@@ -85,7 +85,7 @@ Mat resized(const Mat& src, Size size, int interpolation) {
 TEST(Resize, FollowsTheDefinition) {
     const Size sizes[][2] = {{{37, 9}, {71, 23}}, {{100, 40}, {67, 27}}, {{70, 20}, {35, 10}}, {{99, 30}, {33, 10}},
                              {{61, 13}, {12, 3}}, {{1, 5}, {40, 2}},     {{34, 8}, {50, 5}},   {{300, 7}, {33, 6}},
-                             {{235, 9}, {46, 3}}, {{36, 20}, {40, 22}}};
+                             {{235, 9}, {46, 3}}, {{36, 20}, {40, 22}},  {{50, 46}, {36, 33}}};
     for (const auto& [from, to] : sizes)
         for (int depth : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
             for (int cn = 1; cn <= 5; cn++)
@@ -137,6 +137,7 @@ TEST(Resize, KnownPixels) {
         {Mat_<short>{{-2, -1}, {0, 0}}, Mat_<short>{{-1}}, INTER_AREA},
         {Mat_<uchar>{{0, 1, 1, 2}}, Mat_<uchar>{{0, 2}}, INTER_AREA},
         {Mat_<double>{{1, 1, 1}}, Mat_<double>{{3 * double(third)}}, INTER_AREA},
+        {Mat(46, 50, KX_32F, Scalar(INFINITY)), Mat(33, 36, KX_32F, Scalar(INFINITY)), INTER_AREA},
         // Small parts of pixels count too.
         {Mat(1, 2000, KX_16U, Scalar(30000)), Mat(1, 1999, KX_16U, Scalar(30000)), INTER_AREA},
         {Mat_<uchar>{{10, 20}}, Mat_<uchar>{{10, 10, 20, 20}}, INTER_AREA},
