@@ -321,6 +321,13 @@ TEST(Mat, GrowsInPlaceBesideViews) {
     EXPECT_TRUE(test::same(m, Mat(50, 2, KX_32S, 1)));
 }
 
+TEST(Mat, GrowsByWhatItHolds) {
+    Mat m(100, 1, KX_64FC4, Scalar(1, 2, 3, 4));
+    m.push_back(Mat(m.rows, 1, m.type(), m.data));  // without a share in the buffer
+    m.resize(1000, m.at<Scalar>(0));
+    EXPECT_TRUE(test::same(m, Mat(1000, 1, KX_64FC4, Scalar(1, 2, 3, 4))));
+}
+
 TEST(Mat, GrowsBesidePixelsOfOthers) {
     Mat whole(2, 9, KX_8U, Scalar(1));
     Mat left(2, 3, KX_8U, whole.data, whole.step);

@@ -238,7 +238,8 @@ bool takeRoom(const Mat& m, size_t rows) {
 size_t nextRoom(int rows, size_t added) { return std::max(rows + added, (3 * static_cast<size_t>(rows) + 1) / 2); }
 
 // Moves the array to a buffer with room for `nelems` rows, and about 64 bytes at the least. `added` rows are taken.
-void moveToRoom(Mat& m, size_t nelems, size_t added = 0) {
+// Returns the buffer that is left behind: what is appended may lie in it.
+Mat moveToRoom(Mat& m, size_t nelems, size_t added = 0) {
     KX_CheckIn("reserve", nelems <= static_cast<size_t>(INT_MAX), "(int)nelems >= 0");
     const int rows = m.size[0];
     int sizes[KX_MAX_DIM];
@@ -254,7 +255,7 @@ void moveToRoom(Mat& m, size_t nelems, size_t added = 0) {
     grown.size[0] = rows;
     grown.datatail = grown.data + grown.step[0] * rows;
     if (grown.u) grown.u->usedEnd = grown.datatail + grown.step[0] * added;
-    m = std::move(grown);
+    return std::exchange(m, std::move(grown));
 }
 
 }  // namespace
@@ -271,8 +272,7 @@ void Mat::push_back_(const void* elem) {
     if (takeRoom(*this, 1)) {
         write();
     } else {
-        const Mat before = *this;  // `elem` may lie in the buffer that is left behind
-        moveToRoom(*this, nextRoom(r, 1), 1);
+        const Mat before = moveToRoom(*this, nextRoom(r, 1), 1);
         write();
     }
     size[0] = r + 1;
@@ -295,7 +295,10 @@ void Mat::push_back(const Mat& elems) {
     KX_Require(dims == elems.dims && std::equal(size.p + 1, size.p + dims, elems.size.p + 1), Error::UnmatchedSizes,
                "Pushed vector length is not equal to matrix row length");
     KX_Require(type() == elems.type(), Error::UnmatchedFormats, "Pushed vector type is not the same as matrix type");
-    if (!takeRoom(*this, delta)) moveToRoom(*this, nextRoom(r, delta), delta);
+    if (!takeRoom(*this, delta)) {
+        const Mat before = moveToRoom(*this, nextRoom(r, delta));
+        return push_back(elems);
+    }
     size[0] = r + delta;
     datatail += step[0] * delta;
     updateContinuityFlag();
@@ -326,7 +329,8 @@ void Mat::resize(size_t nelems) {
     updateContinuityFlag();
 }
 
-void Mat::resize(size_t nelems, const Scalar& value) {
+void Mat::resize(size_t nelems, const Scalar& _value) {
+    const Scalar value = _value;  // it may lie in the buffer that is left behind
     const int r = size[0];
     alignas(double) uchar element[KX_CN_MAX * sizeof(double)];
     Mat one(1, 1, type(), element);
