@@ -267,6 +267,24 @@ TEST(Stat, CountsAndFindsWhatIsNotZero) {
     EXPECT_EQ(points, (std::vector<Point>{{0, 0}, {1, 0}, {1, 1}}));
 }
 
+TEST(Stat, AMaskWithoutElementsIsNone) {
+    const Mat image = Mat_<uchar>{{1, 2, 3, 6}};
+    Mat mask(1, 4, KX_8U, Scalar(0)), dst;
+    mask.resize(0);  // keeps its memory
+    double highest;
+    minMaxLoc(image, nullptr, &highest, nullptr, nullptr, mask);
+    EXPECT_EQ(highest, 6);
+    EXPECT_EQ(mean(image, mask), Scalar(3));
+    meanStdDev(image, dst, noArray(), mask);
+    EXPECT_EQ(dst.at<double>(0), 3);
+    EXPECT_EQ(norm(image, NORM_L1, mask), 12);
+    EXPECT_EQ(norm(image, image * 2, NORM_L1, mask), 12);
+    image.copyTo(dst, mask);
+    EXPECT_TRUE(same(dst, image));
+    add(image, 0.5, dst, mask, KX_32F);
+    EXPECT_EQ(sum(dst)[0], 14);
+}
+
 TEST(Stat, EmptyArraysAndErrors) {
     const Mat none, gray(4, 4, KX_8U, Scalar(1)), color(4, 4, KX_8UC3, Scalar(1)), half(4, 4, KX_16F),
         five(4, 4, KX_8UC(5)), cube({2, 2, 2}, KX_8U), small(3, 3, KX_8U, Scalar(1)), words(4, 4, KX_16U, Scalar(1));

@@ -123,7 +123,9 @@ TEST(Histogram, Accumulates) {
     Mat hist(8, 1, KX_32F, Scalar(2.5));
     hist.at<float>(7, 0) = NAN;
     const float* const memory = hist.ptr<float>();
-    calcHist(std::vector{image}, {}, noArray(), hist, {8}, {0, 8}, true);
+    Mat emptied(4, 4, KX_8U);  // a mask that keeps its memory, but is none
+    emptied.resize(0);
+    calcHist(std::vector{image}, {}, emptied, hist, {8}, {0, 8}, true);
     EXPECT_EQ(hist.ptr<float>(), memory);
     EXPECT_TRUE(same(hist, Mat_<float>({2.5, 2.5, 2.5, 18.5, 2.5, 2.5, 2.5, 0})));
     Mat other(2, 4, KX_32F, Scalar(2.5));  // doesn't fit, and its memory is free for the one that does
@@ -137,7 +139,7 @@ TEST(Histogram, Accumulates) {
 
     const int size = 8;
     SparseMat sparse;
-    for (int i = 0; i < 2; i++) calcHist(&image, 1, nullptr, noArray(), sparse, 1, &size, nullptr, true, true);
+    for (int i = 0; i < 2; i++) calcHist(&image, 1, nullptr, emptied, sparse, 1, &size, nullptr, true, true);
     EXPECT_EQ(sparse.storedCount(), 1u);
     EXPECT_EQ(sparse.value<float>(0), 32);
     EXPECT_EQ(sparse.type(), KX_32F);

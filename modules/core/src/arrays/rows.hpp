@@ -9,9 +9,16 @@
 #include <algorithm>
 #include <array>
 
-#include "kestrix2/core/mat.hpp"
+#include "kestrix2/core/proxies.hpp"
 
 namespace kx {
+
+// The mask of a caller, absent if it has no elements: one that was emptied may still hold memory.
+inline Mat takeMask(InputArray _mask) {
+    Mat mask = _mask.getMat();
+    if (mask.empty()) mask.release();
+    return mask;
+}
 
 // Rows of elements at the same place of N arrays.
 template <int N>
