@@ -444,6 +444,9 @@ TEST(Drawing, RefusesOtherArguments) {
     EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", line(m, {0, 0}, {1, 1}, white, 1, LINE_8, 17));
     EXPECT_ERROR(-215, "connectivity == 8 || connectivity == 4", line(m, {0, 0}, {1, 1}, white, 1, 5));
     EXPECT_ERROR(-211, "The rows are too long", line(Mat(2, 9, KX_8U, m.data, size_t(1) << 32), {0, 0}, {1, 1}, white));
+    Mat cube({9, 9, 9}, KX_8U);
+    EXPECT_ERROR(-215, "image.dims <= 2", rectangle(cube, {0, 0}, {1, 1}, white));
+    EXPECT_ERROR(-215, "img.dims <= 2", LineIterator(cube, {0, 0}, {1, 1}));
     EXPECT_ERROR(-215, "thickness <= MAX_THICKNESS", rectangle(m, {0, 0}, {1, 1}, white, 32768));
     EXPECT_ERROR(-215, "0 <= shift && shift <= XY_SHIFT", rectangle(m, Rect(0, 0, 5, 5), white, 1, LINE_8, -1));
     EXPECT_ERROR(-215, "radius >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT",

@@ -18,7 +18,11 @@ constexpr int64 kPixel = 1 << XY_SHIFT, kHalfPixel = kPixel / 2;
 // An image, which lives on outside, with the color to draw in. What lies beyond its edges is left out.
 class Canvas {
 public:
-    Canvas(const Mat& image_, const Scalar& color) : image(image_), ink(image_, color) {}
+    // Not inlined: `circle` would grow too large for the compiler to join it with what it calls.
+    [[gnu::noinline]] Canvas(const Mat& image_, const Scalar& color, const char* function = __builtin_FUNCTION())
+        : image(image_), ink(image_, color) {
+        KX_AssertIn(function, image.dims <= 2);
+    }
 
     int64 width() const { return image.cols; }
     int64 height() const { return image.rows; }

@@ -89,6 +89,7 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
       baseStep(0),
       extraStep(0) {
     KX_Assert(connectivity == 8 || connectivity == 4);
+    KX_Assert(img.dims <= 2);
     KX_Require(img.step[0] + img.elemSize() <= INT_MAX, Error::OutOfRange, "The rows are too long");
     if (leftToRight && pt2.x < pt1.x) std::swap(pt1, pt2);
     Way along(pt1.x, pt2.x, img.cols, static_cast<int>(img.elemSize()));

@@ -8,7 +8,7 @@ namespace {
 void drawRectangle(const Mat& img, Point2l a, Point2l b, const Scalar& color, int thickness, int lineType, int shift) {
     KX_AssertIn("rectangle", thickness <= MAX_THICKNESS);
     KX_AssertIn("rectangle", 0 <= shift && shift <= XY_SHIFT);
-    const Canvas canvas(img, color);
+    const Canvas canvas(img, color, "rectangle");
     lineType = fittingLineType(lineType, img);
     const Point2l corners[] = {a, {b.x, a.y}, b, {a.x, b.y}};
     if (thickness >= 0) {
