@@ -18,8 +18,8 @@ KX_API int connectedComponents(InputArray image, OutputArray labels, int connect
 KX_API int connectedComponents(InputArray image, OutputArray labels, int connectivity, int labelsType, int ccltype);
 
 // The same, and of each number: a row of 32S in `stats`, with these columns, and the mean place in `centroids` (64F).
-// The area ends at the largest int. It tells whether there is a background at all; without one the rest of its row
-// means nothing.
+// Either may be `noArray()`. The area ends at the largest int. It tells whether there is a background at all; without
+// one the rest of its row means nothing.
 enum ConnectedComponentsColumns { CC_LEFT = 0, CC_TOP = 1, CC_WIDTH = 2, CC_HEIGHT = 3, CC_AREA = 4 };
 KX_API int connectedComponentsWithStats(InputArray image, OutputArray labels, OutputArray stats, OutputArray centroids,
                                         int connectivity = 8, int labelsType = KX_32S);

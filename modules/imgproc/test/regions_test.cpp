@@ -95,6 +95,20 @@ TEST(ConnectedComponents, NumbersRegionsInOrderAndMeasuresThem) {
                 }
 }
 
+TEST(ConnectedComponents, MeasuresWhatIsWanted) {
+    const Mat image = Mat_<uchar>{{0, 0, 1, 1}};
+    Mat labels, stats, centroids;
+    EXPECT_EQ(connectedComponentsWithStats(image, labels, stats, noArray()), 2);
+    EXPECT_TRUE(same(stats, Mat_<int>{{0, 0, 2, 1, 2}, {2, 0, 2, 1, 2}}));
+    EXPECT_EQ(connectedComponentsWithStats(image, labels, noArray(), centroids), 2);
+    EXPECT_TRUE(same(centroids, Mat_<double>{{0.5, 0}, {2.5, 0}}));
+
+    labels = 7;
+    Mat_<float> floats;
+    EXPECT_ANY_THROW(connectedComponentsWithStats(image, labels, stats, floats));
+    EXPECT_EQ(labels.at<int>(0, 0), 7);
+}
+
 TEST(ConnectedComponents, RefusesWhatItCannotLabel) {
     Mat labels;
     const Mat image(2, 2, KX_8U, Scalar(1));

@@ -185,7 +185,8 @@ struct Measures {
     uint64_t area = 0, sumX = 0, sumY = 0;
 };
 
-void measure(const Regions& regions, int rows, int cols, OutputArray _stats, OutputArray _centroids) {
+// Either result may be absent.
+void measure(const Regions& regions, int rows, int cols, Mat& stats, Mat& centroids) {
     LargeVector<Measures> measures(regions.count);
     std::vector<Run> runs(size_t(regions.bits.words()) * 32 + 8);
     for (int y = 0; y < rows && cols > 0; y++) {
@@ -202,18 +203,18 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
         if (free < cols) measures[0].add(y, {free, cols});
     }
 
-    _stats.create(regions.count, 5, KX_32S);
-    _centroids.create(regions.count, 2, KX_64F);
-    Mat stats = _stats.getMat(), centroids = _centroids.getMat();
-    for (int i = 0; i < regions.count; i++) {
+    const auto length = [](int first, int last) { return static_cast<int>(unsigned(last) - unsigned(first) + 1); };
+    for (int i = 0; i < stats.rows; i++) {
         const Measures& e = measures[i];
-        const auto length = [](int first, int last) { return static_cast<int>(unsigned(last) - unsigned(first) + 1); };
         int* const s = stats.ptr<int>(i);
         s[CC_LEFT] = e.left;
         s[CC_TOP] = e.top;
         s[CC_WIDTH] = length(e.left, e.right);  // 2 for a background without pixels
         s[CC_HEIGHT] = length(e.top, e.bottom);
         s[CC_AREA] = saturate_cast<int>(e.area);
+    }
+    for (int i = 0; i < centroids.rows; i++) {
+        const Measures& e = measures[i];
         double* const c = centroids.ptr<double>(i);
         c[0] = double(e.sumX) / double(e.area);
         c[1] = double(e.sumY) / double(e.area);
@@ -221,7 +222,7 @@ void measure(const Regions& regions, int rows, int cols, OutputArray _stats, Out
 }
 
 int numberRegions(const char* function, InputArray _image, OutputArray _labels, int connectivity, int labelsType,
-                  int ccltype, OutputArray stats, OutputArray centroids) {
+                  int ccltype, OutputArray _stats, OutputArray _centroids) {
     constexpr const char* inner = "connectedComponents_sub1";
     Mat image = _image.getMat();
     KX_RequireIn(function, labelsType == KX_16U || labelsType == KX_32S, Error::UnsupportedFormat,
@@ -235,9 +236,13 @@ int numberRegions(const char* function, InputArray _image, OutputArray _labels, 
     const Regions regions(image, connectivity, connectivity == 8 && ccltype != CCL_WU ? 2 : 1);
     KX_RequireIn(function, labelsType == KX_32S || regions.count <= 65536, Error::UnsupportedFormat,
                  "there are more regions than 16-bit labels");
+    const auto create = [&](OutputArray out, int cols, int type) {
+        return out.needed() ? createOutput(out, regions.count, cols, type, {&image}) : Mat();
+    };
+    Mat stats = create(_stats, 5, KX_32S), centroids = create(_centroids, 2, KX_64F);
     Mat labels = createOutput(_labels, image.rows, image.cols, labelsType, {&image});
     (labelsType == KX_32S ? writeLabels<int> : writeLabels<ushort>)(image, regions, labels);
-    if (stats.needed() || centroids.needed()) measure(regions, image.rows, image.cols, stats, centroids);
+    if (_stats.needed() || _centroids.needed()) measure(regions, image.rows, image.cols, stats, centroids);
     return regions.count;
 }
 
