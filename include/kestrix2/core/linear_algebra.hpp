@@ -80,7 +80,7 @@ public:
 KX_API void SVDecomp(InputArray src, OutputArray w, OutputArray u, OutputArray vt, int flags = 0);
 KX_API void SVBackSubst(InputArray w, InputArray u, InputArray vt, InputArray rhs, OutputArray dst);
 
-// The covariance matrix of samples and their mean. `flags` are a sum of
+// The covariance matrix of samples and their mean, which may be `noArray()`. `flags` are a sum of
 //   KX_COVAR_NORMAL   features x features (else samples x samples, which has the same eigenvalues but for zeros)
 //   KX_COVAR_USE_AVG  `mean` is given, not computed
 //   KX_COVAR_SCALE    divided by the number of samples

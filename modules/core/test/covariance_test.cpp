@@ -81,6 +81,8 @@ TEST(CalcCovarMatrix, SamplesOfEveryForm) {
     Mat covar, found;
     calcCovarMatrix(rows, covar, found, KX_COVAR_NORMAL | KX_COVAR_ROWS);
     EXPECT_TRUE(same(covar, expected) && same(found, mean));
+    calcCovarMatrix(rows, covar, noArray(), KX_COVAR_NORMAL | KX_COVAR_ROWS | KX_COVAR_SCALE);
+    EXPECT_TRUE(same(covar, expected / 3));
     std::vector<float> vector;
     for (int flags : {0, int(KX_COVAR_USE_AVG)}) {
         calcCovarMatrix(rows.t(), covar, vector, KX_COVAR_NORMAL | KX_COVAR_SCALE | KX_COVAR_COLS | flags, KX_32F);

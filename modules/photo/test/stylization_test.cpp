@@ -107,6 +107,8 @@ TEST(Stylization, PencilSketch) {
     EXPECT_EQ(gray.at<uchar>(150, 100), kxRound(362 * 0.002 * 255));
     EXPECT_EQ(gray.at<uchar>(150, 199), kxRound((181 + 91) * 0.002 * 255));
     EXPECT_EQ(color.at<Vec3b>(150, 300), Vec3b::all(gray.at<uchar>(150, 300)));
+    pencilSketch(src, noArray(), gray, 60, 0.1f, 0.002f);
+    EXPECT_EQ(norm(gray, color), 0);
 }
 
 TEST(Stylization, OutlinesAreBlack) {

@@ -99,7 +99,8 @@ void calcCovarMatrix(InputArray _samples, OutputArray covar, InputOutputArray _m
         mean = mean.reshape(0, inRows ? 1 : size.height);
     }
     mean = covariance(samples, inRows, isGiven ? mean : Mat(), covar, flags, depth);
-    if (!isGiven || (_mean.depth() != depth && !_mean.fixedType())) mean.reshape(0, size.height).copyTo(_mean);
+    if (_mean.needed() && (!isGiven || (_mean.depth() != depth && !_mean.fixedType())))
+        mean.reshape(0, size.height).copyTo(_mean);
 }
 
 // ---- Distance ----

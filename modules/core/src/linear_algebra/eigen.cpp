@@ -278,7 +278,7 @@ template bool JacobiImpl_(double*, size_t, double*, double*, size_t, int, uchar*
 namespace {
 
 template <class T>
-void decompose(const Mat& src, OutputArray values, const Mat& vectors) {
+void decompose(const Mat& src, Mat& values, const Mat& vectors) {
     const int n = src.rows;
     AutoBuffer<T> a(size_t(n) * n + n);
     AutoBuffer<uchar> buffer(8 * size_t(n) + 3);
@@ -286,18 +286,18 @@ void decompose(const Mat& src, OutputArray values, const Mat& vectors) {
     T* const w = a.data() + size_t(n) * n;
     JacobiImpl_(a.data(), n * sizeof(T), w, const_cast<T*>(vectors.ptr<T>()), vectors.data ? size_t(vectors.step) : 0,
                 n, buffer.data());
-    Mat result = createOutput(values, n, 1, src.type(), {});
-    for (int i = 0; i < n; i++) result.at<T>(i, 0) = w[i];
+    for (int i = 0; i < n; i++) values.at<T>(i, 0) = w[i];
 }
 
 }  // namespace
 
-bool eigen(InputArray _src, OutputArray values, OutputArray vectors) {
+bool eigen(InputArray _src, OutputArray _values, OutputArray vectors) {
     Mat src = _src.getMat();
     const int type = src.type();
     KX_Assert(src.rows == src.cols);
     KX_Assert(type == KX_32F || type == KX_64F);
     KX_Assert(src.dims <= 2);
+    Mat values = createOutput(_values, src.rows, 1, type, {&src});
     const Mat v = vectors.needed() ? createOutput(vectors, src.rows, src.rows, type, {&src}) : Mat();
     type == KX_32F ? decompose<float>(src, values, v) : decompose<double>(src, values, v);
     return true;

@@ -42,8 +42,8 @@ void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigm
                   float shade_factor) {
     Mat sketch, color = scaled(src);
     Domain_Filter().pencil_sketch(color, sketch, color, sigma_s, sigma_r, shade_factor);
-    sketch.convertTo(dst1, KX_8U, 255);
-    color.convertTo(dst2, KX_8U, 255);
+    if (dst1.needed()) sketch.convertTo(dst1, KX_8U, 255);
+    if (dst2.needed()) color.convertTo(dst2, KX_8U, 255);
 }
 
 void stylization(InputArray src, OutputArray dst, float sigma_s, float sigma_r) {
