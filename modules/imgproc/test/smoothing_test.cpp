@@ -222,11 +222,23 @@ TEST(BoxFilter, RoundsAndHoldsLargeSums) {
     boxFilter(stripes, dst, KX_8U, Size(14, 1));
     for (int x = 0; x < dst.cols; x++) EXPECT_EQ(dst.at<uchar>(x), x < 16 ? 7 : 6) << x;
 
-    const Mat white(4, 4, KX_8U, Scalar(255)), bright(4, 4, KX_16U, Scalar(65535));
-    sqrBoxFilter(white, dst, -1, Size(200, 200));
-    EXPECT_EQ(dst.at<float>(1, 1), 65025);
-    boxFilter(bright, dst, KX_64F, Size(300, 300), Point(-1, -1), false);
-    EXPECT_EQ(dst.at<double>(1, 1), 90000. * 65535);
+    const struct {
+        decltype(&boxFilter) filter;
+        int depth;
+        double value;
+        int ddepth;
+        bool normalize;
+        double expected;
+    } plain[] = {{sqrBoxFilter, KX_8U, 255, KX_32F, true, 65025},     {sqrBoxFilter, KX_8U, 255, KX_32S, true, 65025},
+                 {boxFilter, KX_16U, 65535, KX_64F, false, 2.6214e9}, {boxFilter, KX_16U, 65535, KX_16U, false, 65535},
+                 {boxFilter, KX_16U, 65535, KX_16S, false, 32767},    {boxFilter, KX_32S, -2e9, KX_32S, true, -2e9},
+                 {boxFilter, KX_32S, 2e9, KX_64F, false, 8e13},       {boxFilter, KX_32S, 2e9, KX_8U, false, 255}};
+    for (const auto& p : plain) {
+        p.filter(Mat(4, 21, p.depth, Scalar(p.value)), dst, p.ddepth, Size(200, 200), Point(-1, -1), p.normalize,
+                 BORDER_REPLICATE);
+        EXPECT_EQ(norm(dst, Mat(4, 21, p.ddepth, Scalar(p.expected)), NORM_INF), 0)
+            << depthToString(p.depth) << " to " << depthToString(p.ddepth);
+    }
 }
 
 // Only windows that contain a value which isn't finite, or swallows all others, may notice it.

@@ -33,18 +33,23 @@ void keepWithin(const Mat& image, Size& ksize, Point& anchor) {
 Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point anchor, bool normalize, int borderType) {
     const int depth = KX_MAT_DEPTH(srcType), ddepth = KX_MAT_DEPTH(dstType);
     const int64 area = areaOf(ksize);
-    // So many values fit a sum of 32 bits. If such a sum is what the caller wants, or of 32-bit values, it wraps.
+    // So many values fit a sum of 32 bits. If such a sum is what the caller wants, it wraps.
     const int64 most = depth == KX_8U ? 1 << 23 : depth == KX_16U ? 1 << 15 : 1 << 16;
     int sumDepth = KX_64F;
     if (depth == KX_8U && ddepth == KX_8U && area <= 256)
         sumDepth = KX_16U;
-    else if (depth <= KX_32S && (area <= most || (!normalize && (ddepth <= KX_32S || depth == KX_32S))))
+    else if (depth <= KX_32S && (area <= most || (!normalize && (ddepth == KX_32S || depth == KX_32S))))
         sumDepth = KX_32S;
 
-    const int sumType = KX_MAKETYPE(sumDepth, KX_MAT_CN(srcType));
-    const auto rows = getRowSumFilter(srcType, sumType, ksize.width, anchor.x);
-    const auto columns =
-        getColumnSumFilter(sumType, dstType, ksize.height, anchor.y, normalize ? 1. / static_cast<double>(area) : 1.);
+    int sumType = KX_MAKETYPE(sumDepth, KX_MAT_CN(srcType));
+    const double scale = normalize ? 1. / static_cast<double>(area) : 1.;
+    auto rows = getRowSumFilter(srcType, sumType, ksize.width, anchor.x);
+    auto columns = getColumnSumFilter(sumType, dstType, ksize.height, anchor.y, scale);
+    if (depth == KX_32S && (normalize || ddepth != KX_32S)) {  // two values may already be too many
+        sumType = KX_MAKETYPE(KX_64F, KX_MAT_CN(srcType));
+        rows = getWideRowSumFilter(ksize.width, anchor.x);
+        columns = getWideColumnSumFilter(dstType, ksize.height, anchor.y, scale);
+    }
     return makePtr<FilterEngine>(nullptr, rows, columns, srcType, dstType, sumType, borderType);
 }
 
@@ -79,11 +84,13 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     const bool alone = (borderType & BORDER_ISOLATED) || !src.isSubmatrix();
     if (normalize && borderType != BORDER_CONSTANT && alone) keepWithin(src, ksize, anchor);
     const int64 area = areaOf(ksize);
-    const bool fits = area <= INT_MAX / (255 * 255) || KX_MAT_DEPTH(ddepth) == KX_32S;
+    const double scale = normalize ? 1. / static_cast<double>(area) : 1.;
+    const bool wantsInts = src.depth() == KX_8U && KX_MAT_DEPTH(ddepth) == KX_32S;
+    const bool fits = area <= INT_MAX / (255 * 255) || (wantsInts && !normalize);
     const int sumType = KX_MAKETYPE(src.depth() == KX_8U && fits ? KX_32S : KX_64F, cn);
     const auto rows = getSqrRowSumFilter(src.type(), sumType, ksize.width, anchor.x);
-    const auto columns =
-        getColumnSumFilter(sumType, type, ksize.height, anchor.y, normalize ? 1. / static_cast<double>(area) : 1.);
+    const auto columns = wantsInts && !fits ? getWideColumnSumFilter(type, ksize.height, anchor.y, scale)
+                                            : getColumnSumFilter(sumType, type, ksize.height, anchor.y, scale);
     FilterEngine filter(nullptr, rows, columns, src.type(), type, sumType, borderType & ~BORDER_ISOLATED);
     applyFilter(filter, src, dst, type, borderType);
 }

@@ -194,7 +194,8 @@ public:
 template <class T, class D>
 class ColumnSum : public BaseColumnFilter {
 public:
-    ColumnSum(int ksize_, int anchor_, double scale) : scale_(scale), mean_(scale) {
+    // Sums are huge from `limit` on.
+    ColumnSum(int ksize_, int anchor_, double scale, double limit) : scale_(scale), limit_(limit), mean_(scale) {
         ksize = ksize_;
         anchor = anchor_;
     }
@@ -229,7 +230,7 @@ private:
     // Returns whether one of the sums is huge.
     bool writeRow(const T* in, const T* out, D* dst, int width) {
         T* const sums = sums_.data();
-        HugeValues<T> huge(kHuge);
+        HugeValues<T> huge(limit_);
         const auto write = [=, &huge](int begin, int end, auto convert) {
             HugeValues<T> found = huge;
             KX_INDEPENDENT
@@ -277,7 +278,7 @@ private:
         }
     }
 
-    const double scale_;
+    const double scale_, limit_;
     const FixedMean mean_;
     int sumCount_ = 0;  // rows in the sums: none, or all under the kernel but the last
     std::vector<T> sums_;
@@ -294,9 +295,10 @@ Ptr<BaseRowFilter> makeRowFilter(int srcDepth, int ksize, int anchor) {
 }
 
 template <class T, class... D>
-Ptr<BaseColumnFilter> makeColumnFilter(int dstDepth, int ksize, int anchor, double scale) {
+Ptr<BaseColumnFilter> makeColumnFilter(int dstDepth, int ksize, int anchor, double scale, double limit = kHuge) {
     Ptr<BaseColumnFilter> filter;
-    ((dstDepth == DataType<D>::depth ? void(filter = makePtr<ColumnSum<T, D>>(ksize, anchor, scale)) : void()), ...);
+    const auto make = [&]<class To>(DataType<To>) { filter = makePtr<ColumnSum<T, To>>(ksize, anchor, scale, limit); };
+    ((dstDepth == DataType<D>::depth ? make(DataType<D>()) : void()), ...);
     return filter;
 }
 
@@ -354,6 +356,17 @@ Ptr<BaseColumnFilter> getColumnSumFilter(int sumType, int dstType, int ksize, in
     KX_Require(filter, Error::NotImplemented,
                format("Unsupported combination of sum format (=%d), and destination format (=%d)", sumType, dstType));
     return filter;
+}
+
+Ptr<BaseRowFilter> getWideRowSumFilter(int ksize, int anchor) {
+    return makePtr<RowSum<int, double>>(ksize, anchor < 0 ? ksize / 2 : anchor);
+}
+
+Ptr<BaseColumnFilter> getWideColumnSumFilter(int dstType, int ksize, int anchor, double scale) {
+    constexpr double limit = 0x1p53;  // sums are exact up to here
+    if (anchor < 0) anchor = ksize / 2;
+    return makeColumnFilter<double, uchar, ushort, short, int, float, double>(KX_MAT_DEPTH(dstType), ksize, anchor,
+                                                                              scale, limit);
 }
 
 }  // namespace kx

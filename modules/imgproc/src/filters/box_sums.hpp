@@ -30,4 +30,8 @@ private:
 // Sums of squares along rows.
 Ptr<BaseRowFilter> getSqrRowSumFilter(int srcType, int sumType, int ksize, int anchor);
 
+// Sums of integers in 64F: of 32S along rows, and down the columns to 32S too.
+Ptr<BaseRowFilter> getWideRowSumFilter(int ksize, int anchor);
+Ptr<BaseColumnFilter> getWideColumnSumFilter(int dstType, int ksize, int anchor, double scale);
+
 }  // namespace kx
