@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <array>
 
+#include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/proxies.hpp"
 
 namespace kx {
@@ -90,19 +91,26 @@ int rowsToJoin(const Mat** arrays, int n, size_t most);
 enum class Way { ToBuffer, Back };
 void moveRows(Way way, const Mat& m, int y, int rows, uchar* buffer);
 
-// The narrow views of forJoinedRuns, `together` rows at a time: apart, so that others don't pay for the buffers.
-template <int outputs, int count, class F>
-[[gnu::noinline]] void joinRuns(const std::array<const Mat*, count>& arrays, int together, F& f) {
-    alignas(32) uchar buffers[count][joinedBytes];
-    std::array<uchar*, count> data;
-    for (int k = 0; k < count; k++) data[k] = arrays[k]->data ? buffers[k] : nullptr;
+// Calls f(n) for the rows of narrow views, `together` at a time. They come in buffers, which `data` then points to.
+template <class F>
+void joinRunsOf(const Mat** arrays, int n, int outputs, uchar** data, uchar* buffers, int together, F f) {
+    for (int k = 0; k < n; k++) data[k] = arrays[k]->data ? buffers + k * joinedBytes : nullptr;
     const int width = arrays[0]->cols, height = arrays[0]->rows;
     for (int y = 0, rows; y < height; y += rows) {
         rows = std::min(together, height - y);
-        for (int k = 0; k < count - outputs; k++) moveRows(Way::ToBuffer, *arrays[k], y, rows, buffers[k]);
-        f(data, rows * width, width);
-        for (int k = count - outputs; k < count; k++) moveRows(Way::Back, *arrays[k], y, rows, buffers[k]);
+        for (int k = 0; k < n - outputs; k++) moveRows(Way::ToBuffer, *arrays[k], y, rows, data[k]);
+        f(rows * width);
+        for (int k = n - outputs; k < n; k++) moveRows(Way::Back, *arrays[k], y, rows, data[k]);
     }
+}
+
+// The narrow views of forJoinedRuns: apart, so that others don't pay for the buffers.
+template <int outputs, int count, class F>
+[[gnu::noinline]] void joinRuns(std::array<const Mat*, count>& arrays, int together, F& f) {
+    alignas(32) uchar buffers[count * joinedBytes];
+    std::array<uchar*, count> data;
+    joinRunsOf(arrays.data(), count, outputs, data.data(), buffers, together,
+               [&](int n) { f(data, n, arrays[0]->cols); });
 }
 
 // Calls f(pointers, n, length) likewise, for n elements in runs of `length`. The short runs of a narrow view come one
@@ -117,6 +125,15 @@ void forJoinedRuns(size_t most, size_t joined, F f, const M&... arrays) {
     }
     forRuns(
         most, [&](const auto& data, int n) { f(data, n, n); }, arrays...);
+}
+
+// Calls f(n) likewise for a list, as forRunsOf, with up to `most` elements whether they were joined or not.
+template <class F>
+void forJoinedRunsOf(const Mat** arrays, int n, int outputs, uchar** data, size_t most, F f) {
+    const int together = rowsToJoin(arrays, n, most);
+    if (together == 1) return forRunsOf(arrays, n, data, most, f);
+    AutoBuffer<uchar> buffers(n * joinedBytes);
+    joinRunsOf(arrays, n, outputs, data, buffers.data(), together, f);
 }
 
 }  // namespace kx

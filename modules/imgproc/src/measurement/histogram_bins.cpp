@@ -15,7 +15,7 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
     constexpr const char* self = "histPrepareImages";
     KX_CheckIn(self, channels || nimages == dims_, "channels != 0 || nimages == dims");
     KX_AssertIn(self, images && nimages > 0);
-    images_.assign(images, images + nimages);
+    std::vector<int> places(nimages, -1);  // in images_
     for (int i = 0; i < dims_; i++) {
         int j = i, c = 0;
         if (channels) {
@@ -26,13 +26,16 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         } else {
             KX_AssertIn(self, images[j].channels() == 1);
         }
-        KX_CheckIn(self, images[j].dims <= 2 && images[j].size() == images[0].size() && images[j].depth() == depth(),
+        const Mat& m = images[j];
+        KX_CheckIn(self, m.dims <= 2 && m.size() == images[0].size() && m.depth() == images[0].depth(),
                    "images[j].size() == imsize && images[j].depth() == depth");
         constexpr float infinity = std::numeric_limits<float>::infinity();
-        dimensions_.push_back({j, c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
+        if (places[j] < 0) {
+            places[j] = static_cast<int>(images_.size());
+            images_.push_back(m);
+        }
+        dimensions_.push_back({places[j], c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
     }
-    for (Mat& m : images_)
-        if (m.size != images_[0].size) m = images_[0];  // no dimension looks at it
     KX_RequireIn(function, depth() == KX_8U || depth() == KX_16U || depth() == KX_32F, Error::UnsupportedFormat, "");
 
     for (int i = 0; i < dims_; i++) {
@@ -114,10 +117,10 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
             if (!(p[ptrdiff_t(i) * cn] < d.upper)) bins[i] = -1;
 }
 
-void BinFinder::find(int dimension, int y, size_t x, int n, int* bins) const {
+void BinFinder::find(int dimension, const std::vector<uchar*>& runs, int n, int* bins) const {
     const Dimension& d = dimensions_[dimension];
     const int cn = images_[d.image].channels();
-    const uchar* const p = pixels(dimension, y, x);
+    const uchar* const p = pixels(dimension, runs);
     if (depth() == KX_8U) {
         const int* const table = tables_.data() + 256 * dimension;
         for (int i = 0; i < n; i++) bins[i] = table[p[ptrdiff_t(i) * cn]];

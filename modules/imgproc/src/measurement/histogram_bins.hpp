@@ -48,9 +48,9 @@ public:
         std::vector<int> room(size_t(dims_) * most);
         std::vector<int*> bins;
         for (int i = 0; i < dims_; i++) bins.push_back(room.data() + size_t(i) * most);
-        forRuns(others, [&](const BinFinder& part, uchar* other, int y, size_t x, int n) {
-            for (int i = 0; i < dims_; i++) part.find(i, y, x, n, bins[i]);
-            f(other, n, static_cast<const int* const*>(bins.data()));
+        forRuns(others, [&](const std::vector<uchar*>& runs, int n) {
+            for (int i = 0; i < dims_; i++) find(i, runs, n, bins[i]);
+            f(runs.back(), n, static_cast<const int* const*>(bins.data()));
         });
     }
 
@@ -70,20 +70,20 @@ public:
         }
         int bins[most];
         ptrdiff_t offsets[most];
-        forRuns(others, [&](const BinFinder& part, uchar* other, int y, size_t x, int n) {
+        forRuns(others, [&](const std::vector<uchar*>& runs, int n) {
             for (int i = 0; i < dims_; i++) {
                 if (depth() == KX_8U) {
-                    const uchar* const p = part.pixels(i, y, x);
+                    const uchar* const p = pixels(i, runs);
                     const ptrdiff_t cn = images_[dimensions_[i].image].channels();
                     const ptrdiff_t* const table = ofBytes.data() + 256 * i;
                     for (int k = 0; k < n; k++) offsets[k] = (i > 0 ? offsets[k] : 0) + table[p[k * cn]];
                 } else {
-                    part.find(i, y, x, n, bins);
+                    find(i, runs, n, bins);
                     const ptrdiff_t step = steps[i];
                     forValues(0, n, [&](int k) { offsets[k] = (i > 0 ? offsets[k] : 0) + offsetOf(bins[k], step); });
                 }
             }
-            f(other, n, offsets);
+            f(runs.back(), n, offsets);
         });
     }
 
@@ -99,43 +99,26 @@ private:
         const float* edges;  // of others
     };
 
-    // Calls f(finder, other, y, x, count) for runs of up to `most` pixels of a finder. There is one row if no array has
-    // a gap. Narrow views are copied for this, some rows at a time, where that takes less than beginning each row.
+    // Calls f(runs, count) for runs of up to `most` pixels: those of each image, and at last of the other array.
     template <class M, class F>
     void forRuns(M& others, F f) const {
-        bool isOneRow = others.empty() || others.isContinuous();
-        for (const Mat& m : images_) isOneRow = isOneRow && m.isContinuous();
-        const Size size = this->size();
-        if (!isOneRow && 0 < size.width && size.width < 32 && size.height > 16) {
-            BinFinder part = *this;
-            for (int y = 0, rows = 8 * most / size.width; y < size.height; y += rows) {
-                const Range range(y, std::min(y + rows, size.height));
-                for (size_t i = 0; i < images_.size(); i++) part.images_[i] = images_[i].rowRange(range).clone();
-                Mat given = others.empty() ? others : others.rowRange(range);
-                Mat copy = given.clone();
-                part.template forRuns<M>(copy, f);
-                if (!std::is_const_v<M>) copy.copyTo(given);
-            }
-            return;
-        }
-        const size_t width = isOneRow ? images_[0].total() : size.width;
-        const int height = isOneRow ? 1 : size.height;
-        for (int y = 0; y < height; y++)
-            for (size_t x = 0; x < width; x += most)
-                f(*this, others.empty() ? nullptr : others.data + y * others.step[0] + x * others.elemSize(), y, x,
-                  static_cast<int>(std::min<size_t>(width - x, most)));
+        std::vector<const Mat*> arrays;
+        for (const Mat& m : images_) arrays.push_back(&m);
+        arrays.push_back(&others);
+        std::vector<uchar*> runs(arrays.size());
+        const int n = static_cast<int>(arrays.size()) - others.empty();
+        forJoinedRunsOf(arrays.data(), n, !std::is_const_v<M>, runs.data(), most, [&](int count) { f(runs, count); });
     }
 
-    const uchar* pixels(int dimension, int y, size_t x) const {
+    const uchar* pixels(int dimension, const std::vector<uchar*>& runs) const {
         const Dimension& d = dimensions_[dimension];
-        const Mat& image = images_[d.image];
-        return image.ptr(y) + x * image.elemSize() + d.channel * image.elemSize1();
+        return runs[d.image] + d.channel * images_[d.image].elemSize1();
     }
-    void find(int dimension, int y, size_t x, int n, int* bins) const;
+    void find(int dimension, const std::vector<uchar*>& runs, int n, int* bins) const;
     template <class T>
     void findBins(const Dimension& d, const T* p, int cn, int n, int* bins) const;
 
-    std::vector<Mat> images_;
+    std::vector<Mat> images_;  // that a dimension looks at
     std::vector<Dimension> dimensions_;
     std::vector<int> tables_;  // for 8U, 256 values a dimension
     int dims_;
