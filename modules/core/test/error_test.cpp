@@ -70,6 +70,7 @@ TEST(Error, NamesItsPlace) {
     EXPECT_EQ(e.function, "operator()");
     EXPECT_EQ(e.file, "modules/core/test/error_test");
     EXPECT_EQ(e.line, line);
+    EXPECT_EQ(caught([] { kxGetDimSize(nullptr, 0); }).function, "kxGetDimSize");
 }
 
 TEST(Error, HandlerReplacesTheLog) {

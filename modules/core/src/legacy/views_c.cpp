@@ -340,10 +340,11 @@ int kxGetDims(const KxArr* arr, int* sizes) {
 }
 
 int kxGetDimSize(const KxArr* arr, int index) {
-    KX_Require(!as<KxMat>(arr) || asFullMat(arr), Error::BadArgument, unsupportedArray);
+    const ZebImage* const image = as<ZebImage>(arr);
+    KX_Require(asFullMat(arr) || as<KxMatND>(arr) || as<KxSparseMat>(arr) || (image && image->imageData),
+               Error::BadArgument, unsupportedArray);
     const int dims = kxGetDims(arr, nullptr);
     KX_Require(0 <= index && index < dims, Error::OutOfRange, "bad dimension index");
-    const ZebImage* const image = as<ZebImage>(arr);
     if (image && image->roi) return index ? image->roi->width : image->roi->height;
     return sizeOf(arr, index);
 }
