@@ -349,8 +349,8 @@ TEST(Filters, Errors) {
     EXPECT_ERROR(-211, "The kernel size must be odd and not larger than 31", Sobel(m, d, KX_16S, 1, 0, 4));
     EXPECT_ERROR(-215, "ksize > order", Sobel(m, d, KX_16S, 3, 0, 3));
     EXPECT_ERROR(-215, "ksize > order", Sobel(m, d, KX_16S, INT_MAX, INT_MAX, 3));
-    EXPECT_ERROR(-215, "dx >= 0 && dy >= 0 && dx + dy == 1", Scharr(m, d, KX_16S, 1, 1));
-    EXPECT_ERROR(-215, "dx >= 0 && dy >= 0 && dx + dy == 1", Scharr(m, d, KX_16S, INT_MAX, INT_MAX));
+    EXPECT_ERROR(-215, "dx >= 0 && dy >= 0 && dx+dy == 1", Scharr(m, d, KX_16S, 1, 1));
+    EXPECT_ERROR(-215, "dx >= 0 && dy >= 0 && dx+dy == 1", Scharr(m, d, KX_16S, INT_MAX, INT_MAX));
     EXPECT_ERROR(-215, "0 <= anchor.x && anchor.x < ksize.width && 0 <= anchor.y && anchor.y < ksize.height",
                  sepFilter2D(m, d, -1, kernel.row(0), kernel.row(0), Point(INT_MAX, INT_MAX)));
     EXPECT_ERROR(-215, "roiSize is too large",

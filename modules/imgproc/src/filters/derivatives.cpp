@@ -38,7 +38,7 @@ void putKernel(const std::vector<int>& taps, double scale, int ktype, OutputArra
 void getSobelKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize, bool normalize, int ktype) {
     KX_Assert(ktype == KX_32F || ktype == KX_64F);
     KX_Require(ksize % 2 == 1 && ksize <= 31, Error::OutOfRange, "The kernel size must be odd and not larger than 31");
-    KX_Check(dx >= 0 && dy >= 0 && (dx > 0 || dy > 0), "dx >= 0 && dy >= 0 && dx + dy > 0");
+    KX_Check(dx >= 0 && dy >= 0 && (dx > 0 || dy > 0), "dx >= 0 && dy >= 0 && dx+dy > 0");
     const auto sizeFor = [=](int order) { return ksize == 1 && order > 0 ? 3 : ksize; };
     KX_Check(sizeFor(dx) > dx && sizeFor(dy) > dy, "ksize > order");
     const auto put = [=](OutputArray kernel, int order) {
@@ -51,7 +51,7 @@ void getSobelKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, i
 
 void getScharrKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, bool normalize, int ktype) {
     KX_Assert(ktype == KX_32F || ktype == KX_64F);
-    KX_Check(isFirst(dx, dy), "dx >= 0 && dy >= 0 && dx + dy == 1");
+    KX_Check(isFirst(dx, dy), "dx >= 0 && dy >= 0 && dx+dy == 1");
     const auto put = [=](OutputArray kernel, int order) {
         if (order)
             putKernel({-1, 0, 1}, 1, ktype, kernel);
