@@ -111,4 +111,9 @@ typedef uint64_t uint64;
 #define KX_COVAR_ROWS 8
 #define KX_COVAR_COLS 16
 
+/* What `distanceTransform` and `kxDistTransform` measure: |dx| + |dy|, the true distance, the larger of the two. */
+#define KX_DIST_L1 1
+#define KX_DIST_L2 2
+#define KX_DIST_C 3
+
 #endif

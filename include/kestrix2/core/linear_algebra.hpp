@@ -55,6 +55,21 @@ KX_API bool eigen(InputArray src, OutputArray eigenvalues, OutputArray eigenvect
 // The real parts of the eigenvalues of any square matrix, and their vectors, which are not normalised.
 KX_API void eigenNonSymmetric(InputArray src, OutputArray eigenvalues, OutputArray eigenvectors = noArray());
 
+// The same in double precision, and unsorted.
+class KX_API EigenvalueDecomposition {
+public:
+    // A symmetric matrix may be left to `eigen`, which is faster and sorts. It takes 32F and 64F.
+    void compute(InputArray src, bool allowSymmetricPath = true);
+
+    // The real parts, a row in no order (a column from `eigen`), and a column for each: of a pair of complex ones the
+    // real and the imaginary part.
+    Mat eigenvalues() const { return eigenvaluesOut; }
+    Mat eigenvectors() const { return eigenvectorsOut; }
+
+private:
+    Mat eigenvaluesOut, eigenvectorsOut;
+};
+
 // The singular value decomposition src = u * diag(w) * vt, with the values of w, a column, in descending order.
 enum SvdFlags {
     SVD_VALUES_ONLY = 2,  // leave u and vt empty

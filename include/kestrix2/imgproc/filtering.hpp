@@ -23,6 +23,15 @@ KX_API void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray ker
 KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
                         Point anchor = Point(-1, -1), double delta = 0, int borderType = BORDER_DEFAULT);
 
+// The correlation behind large kernels of `filter2D` and behind `matchTemplate`: pixel (x, y) of `corr`, an array of
+// `corrsize` and `ctype`, is the sum of the products of the template and of the pixels under it, when its pixel
+// `anchor` lies on pixel (x, y) of the image; (-1, -1) isn't the centre here. The template has one channel or those of
+// the image. With one channel, `corr` holds the sum over all of them plus `delta`; else each has its own, and `delta`
+// is 0. Depths and border types may be any. Pixels that aren't finite, or huge beside the others, change only the sums
+// that see them.
+KX_API void crossCorr(const Mat& img, const Mat& templ, Mat& corr, Size corrsize, int ctype, Point anchor = Point(),
+                      double delta = 0, int borderType = BORDER_DEFAULT);
+
 // The mean over a rectangle. `boxFilter` gives the sum if it isn't to normalise, `sqrBoxFilter` takes the squares of
 // the values; its default depth is 32F, or 64F for 32F and 64F. With BORDER_ISOLATED means over a single row or column
 // take no others in. Means of 8U over 4, 8, 16 ... pixels are rounded up from less than a half: they brighten an image

@@ -101,12 +101,10 @@ KX_C_API void kxCalcBayesianProb(KxHistogram** src, int count, KxHistogram** dst
 KX_C_API void kxCalcProbDensity(const KxHistogram* hist, const KxHistogram* mask, KxHistogram* dst, double scale);
 KX_C_API void kxEqualizeHist(const KxArr* src, KxArr* dst);
 
-/* Regions. `maskSize`: 3, 5, or 0 for exact distances; `userMask` is not used, `labels` may be null. `component` may be
-   null; its area ends at the largest int. `labelType`: 0 a label a region, 1 a label a zero. `flags`: 4 or 8
-   neighbours, 0x10000 compares with the seed, 0x20000 fills the mask alone; the value for the mask comes times 256. */
-#define KX_DIST_L1 1
-#define KX_DIST_L2 2
-#define KX_DIST_C 3
+/* Regions. `distType`: KX_DIST_L1, KX_DIST_L2 or KX_DIST_C. `maskSize`: 3, 5, or 0 for exact distances; `userMask` is
+   not used, `labels` may be null. `component` may be null; its area ends at the largest int. `labelType`: 0 a label a
+   region, 1 a label a zero. `flags`: 4 or 8 neighbours, 0x10000 compares with the seed, 0x20000 fills the mask alone;
+   the value for the mask comes times 256. */
 KX_C_API void kxDistTransform(const KxArr* src, KxArr* dst, int distType, int maskSize, const float* userMask,
                               KxArr* labels, int labelType);
 KX_C_API void kxFloodFill(KxArr* image, KxPoint seedPoint, KxScalar newVal, KxScalar loDiff, KxScalar upDiff,

@@ -76,6 +76,12 @@ enum TemplateMatchModes {
     TM_CCOEFF = 4,         // of the differences from the means
     TM_CCOEFF_NORMED = 5   // finds it at any contrast and brightness
 };
+#define KX_TM_SQDIFF 0  // the same by the names that errors tell
+#define KX_TM_SQDIFF_NORMED 1
+#define KX_TM_CCORR 2
+#define KX_TM_CCORR_NORMED 3
+#define KX_TM_CCOEFF 4
+#define KX_TM_CCOEFF_NORMED 5
 
 // How well the template fits at each place where it lies within the image, as 32F. If it is larger, the two change
 // roles. Both are 8U or 32F. A mask has the size and channels of the template and goes with TM_SQDIFF and

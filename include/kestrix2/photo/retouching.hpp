@@ -11,6 +11,8 @@ enum InpaintMethods {
     INPAINT_NS = 0,    // continues lines of equal brightness, as flowing water does
     INPAINT_TELEA = 1  // continues the colors, from the border inwards
 };
+#define KX_INPAINT_NS 0  // the same by the names that errors tell
+#define KX_INPAINT_TELEA 1
 
 // Fills the pixels where the mask is not 0 from those within `inpaintRadius` (1 to 100) around them. For one channel of
 // 8U, 16U or 32F, or 3 of 8U.

@@ -1,5 +1,4 @@
 // Decompositions, and what rests on them: determinants, inverses, systems of equations.
-#include "core/src/linear_algebra/eigenvalue_decomposition.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/rng.hpp"

@@ -346,6 +346,20 @@ TEST(Json, ValuesComeBack) {
     std::remove(path.c_str());
 }
 
+TEST(Json, NumbersAreShort) {
+    FileStorage out = openJson("", FileStorage::WRITE | FileStorage::MEMORY);
+    out << "a"
+        << "[:" << 1.3 << -0.1 << 2.0 << 1e300 << 1 / 3. << "]"
+        << "b"
+        << "[:";
+    const float floats[] = {0.1f, 16777216, 3e9f};
+    out.writeRaw("f", floats, sizeof floats);
+    out << "]";
+    EXPECT_EQ(out.releaseAndGetString(),
+              "{\n    \"a\": [1.3, -0.1, 2.0, 1e+300, 0.3333333333333333],\n"
+              "    \"b\": [0.1, 16777216.0, 3e+09]\n}\n");
+}
+
 TEST(Json, TextsOfOthers) {
     const auto parsed = [](const std::string& text) { return openJson(text, FileStorage::READ | FileStorage::MEMORY); };
     const FileStorage in = parsed(R"({"a":[true,null,-0.5E+1],"none":null,

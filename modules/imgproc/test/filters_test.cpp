@@ -166,6 +166,17 @@ TEST(Filters, LargeKernelsKeepHugeValuesWhereTheyAre) {
     EXPECT_NEAR(dst(20, 30) / -1e308, 7 / 15., 1e-12);
 }
 
+TEST(Filters, CorrelationOfAnySize) {
+    const Mat ones(4, 5, KX_8UC2, Scalar(1, 10)), templ(2, 3, KX_8U, Scalar(1));
+    Mat sums;
+    crossCorr(ones, templ, sums, Size(7, 5), KX_32S, Point(2, 1), 100, BORDER_CONSTANT);
+    const Mat rows = Mat_<int>{{1}, {2}, {2}, {2}, {1}}, cols = Mat_<int>{{1, 2, 3, 3, 3, 2, 1}};  // under the template
+    EXPECT_TRUE(same(sums, Mat(repeat(rows, 1, 7).mul(repeat(cols, 5, 1)) * 11 + 100)));
+    crossCorr(ones, templ, sums, Size(3, 3), KX_64FC2);
+    EXPECT_TRUE(same(sums, Mat(3, 3, KX_64FC2, Scalar(6, 60))));
+    EXPECT_ERROR(-215, "ccn == 1 || delta == 0", crossCorr(ones, templ, sums, Size(3, 3), KX_8UC2, Point(), 1));
+}
+
 TEST(Filters, Derivatives) {
     const Mat bytes = image(Size(50, 30), KX_8UC1);
     for (int ksize : {-1, 1, 3, 5, 7, 15})

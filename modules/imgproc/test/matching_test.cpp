@@ -176,7 +176,7 @@ TEST(MatchTemplate, RefusesWhatDoesNotFit) {
     Mat result;
     const Mat image(9, 9, KX_8U, Scalar(1));
     EXPECT_ERROR(-215, "KX_TM_SQDIFF <= method && method <= KX_TM_CCOEFF_NORMED",
-                 matchTemplate(image, image, result, -1));
+                 matchTemplate(image, image, result, KX_TM_CCOEFF_NORMED + 1));
     EXPECT_ERROR(-215, "(depth == KX_8U || depth == KX_32F) && type == _templ.type() && _img.dims() <= 2",
                  matchTemplate(image, Mat(3, 3, KX_32F), result, TM_CCORR));
     EXPECT_ERROR(-215, "_img.size().height <= _templ.size().height && _img.size().width <= _templ.size().width",

@@ -229,6 +229,6 @@ TEST(Inpainting, Refusals) {
     EXPECT_ERROR(-210, types, inpaint(Mat(9, 9, KX_8UC2), mask, dst));
     EXPECT_ERROR(-210, "The mask must be 8-bit 1-channel image", inpaint(src, Mat(9, 9, KX_8UC3), dst));
     EXPECT_ERROR(-5, "The flags argument must be one of KX_INPAINT_TELEA or KX_INPAINT_NS",
-                 inpaint(src, mask, dst, 3, 2));
+                 inpaint(src, mask, dst, 3, KX_INPAINT_TELEA + 1));
     EXPECT_TRUE(dst.empty());
 }

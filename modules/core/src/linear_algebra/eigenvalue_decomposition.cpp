@@ -1,7 +1,5 @@
 // Eigenvalues of matrices that need not be symmetric: reflections bring the matrix to Hessenberg form, iterated double
 // steps of QR to a triangle but for 2 x 2 blocks (the Schur form), from which the vectors follow.
-#include "core/src/linear_algebra/eigenvalue_decomposition.hpp"
-
 #include <algorithm>
 #include <cmath>
 #include <limits>
@@ -372,7 +370,7 @@ bool isSymmetric(const Mat& m) {
 void EigenvalueDecomposition::compute(InputArray _src, bool allowSymmetricPath) {
     const Mat src = _src.getMat();
     KX_Assert(src.rows == src.cols);
-    KX_Assert(src.dims <= 2);
+    KX_Assert(src.dims <= 2 && src.channels() == 1);
     Mat wide;
     src.convertTo(wide, KX_64F);
     if (allowSymmetricPath && src.depth() != KX_16F && isSymmetric(wide)) {

@@ -6,7 +6,6 @@
 #include <iostream>
 #include <vector>
 
-#include "core/src/linear_algebra/eigenvalue_decomposition.hpp"
 #include "core/src/persistence/saving.hpp"
 #include "kestrix2/core/expr.hpp"
 #include "kestrix2/core/linear_algebra.hpp"

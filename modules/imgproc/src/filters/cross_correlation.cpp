@@ -1,7 +1,5 @@
 // Correlation is a product of spectra. The image is taken in tiles that are transformed together with the pixels around
 // them; the template is transformed once.
-#include "imgproc/src/filters/cross_correlation.hpp"
-
 #include <algorithm>
 #include <bit>
 #include <cmath>
@@ -19,6 +17,7 @@
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/stat.hpp"
 #include "kestrix2/core/transforms.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/morphology.hpp"
 
 namespace kx {

@@ -1,5 +1,4 @@
 // Correlation with kernels.
-#include "imgproc/src/filters/cross_correlation.hpp"
 #include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "kestrix2/core/arithm.hpp"

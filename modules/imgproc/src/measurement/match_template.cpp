@@ -5,12 +5,12 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/row_loops.hpp"
-#include "imgproc/src/filters/cross_correlation.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/core/linear_algebra.hpp"
 #include "kestrix2/core/mathfuncs.hpp"
 #include "kestrix2/core/norm.hpp"
 #include "kestrix2/core/stat.hpp"
+#include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 
 namespace kx {
