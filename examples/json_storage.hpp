@@ -1,7 +1,8 @@
 // Keeps settings, arrays and learned state in JSON files. To use it elsewhere, copy this header:
 //
-//     kx::FileStorage fs = openJson("settings.json", kx::FileStorage::READ);
-//     const int threshold = fs["threshold"];
+//     kx::FileStorage fs = openJson("settings.json", kx::FileStorage::WRITE);
+//     if (!fs.isOpened()) return false;  // else what can't be written is lost in silence
+//     fs << "threshold" << 3;
 //
 // It reads every JSON file that begins with '{' and has no empty names. `true` and `false` are 1 and 0. A name with
 // `null` counts as missing, in a list `null` is an element that isNone(). Numbers may be NaN, Infinity and -Infinity,
@@ -42,10 +43,12 @@ public:
     void write(const char* key, const char* value, bool) override { element(key, quoted(value)); }
     void writeScalar(const char* key, const char* text) override {
         const std::string_view number = text;
-        element(key, number == ".Nan"    ? "NaN"
-                     : number == ".Inf"  ? "Infinity"
-                     : number == "-.Inf" ? "-Infinity"
-                                         : number);
+        char buffer[32];
+        element(key, number == ".Nan"                  ? "NaN"
+                     : number == ".Inf"                ? "Infinity"
+                     : number == "-.Inf"               ? "-Infinity"
+                     : number.find('e') != number.npos ? shortest(number, buffer)
+                                                       : number);
     }
     void writeComment(const char*, bool) override {}  // JSON has none
 
@@ -68,6 +71,14 @@ private:
     void put(std::string_view text) {
         char* const p = storage.resizeWriteBuffer(storage.bufferPtr(), int(text.size()));
         storage.setBufferPtr(std::copy(text.begin(), text.end(), p));
+    }
+    // With no more digits than it takes to read the same value again: 1.3 for 1.3000000000000000e+00.
+    std::string_view shortest(std::string_view number, char (&buffer)[32]) {
+        buffer[number.copy(buffer, 31)] = 0;
+        char* end = buffer;
+        const double value = storage.strtod(buffer, &end);
+        const auto print = [&](auto v) { return std::to_chars(buffer, buffer + 32, v).ptr - buffer; };
+        return {buffer, size_t(number.size() < 16 ? print(float(value)) : print(value))};  // floats have fewer digits
     }
     static std::string quoted(const char* text) {
         std::string result = "\"";
