@@ -19,7 +19,10 @@ int main(int argc, char** argv) {
             picture(y, x) = uchar(shade);
         }
     RNG rng(1);
-    for (int i = 0; i < 150; i++) picture(rng.uniform(1, 199), rng.uniform(1, 199)) = uchar(i % 2 ? 255 : 0);
+    for (int i = 0; i < 150; i++) {
+        const int x = rng.uniform(1, 199), y = rng.uniform(1, 199);
+        picture(y, x) = uchar(i % 2 ? 255 : 0);
+    }
 
     Mat blurred, sharpened, dx, dy, edges, opened, closed;
     GaussianBlur(picture, blurred, Size(), 3);

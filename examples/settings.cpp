@@ -29,7 +29,7 @@ void save(const Settings& s, const std::string& path) {
 }
 
 // What the file doesn't have stays as it is.
-Settings load(const std::string& path) {
+Settings load(const std::string& path) try {
     Settings s;
     const FileStorage fs = openJson(path, FileStorage::READ);
     read(fs["threshold"], s.threshold, s.threshold);
@@ -37,6 +37,8 @@ Settings load(const std::string& path) {
     fs["region"].readRaw("4i", &s.region, sizeof s.region);
     read(fs["calibration"], s.calibration, s.calibration);
     return s;
+} catch (const Exception&) {
+    throw std::runtime_error("Can't read " + path);
 }
 
 }  // namespace

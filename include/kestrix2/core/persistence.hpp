@@ -4,6 +4,7 @@
 // every file reads as empty. examples/json_storage.hpp has both for JSON, storage_text.hpp tells how to write others.
 //
 //     FileStorage fs = openJson("settings.json", FileStorage::WRITE);
+//     if (!fs.isOpened()) return false;  // else what can't be written is lost in silence
 //     fs << "threshold" << 3 << "kernel" << kernel << "sizes" << "[" << 5 << 7 << "]";
 //
 // Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it

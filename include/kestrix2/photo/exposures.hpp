@@ -139,7 +139,8 @@ public:
 };
 KX_API Ptr<Tonemap> createTonemap(float gamma = 1);
 
-// A logarithm whose base grows with the brightness. A black picture is refused.
+// A logarithm whose base grows with the brightness. A black picture is refused. The highest value of any channel
+// becomes 1: a small thing of a strong color may take it, and the sun turns gray. So it is with `TonemapMantiuk`.
 class KX_API TonemapDrago : public Tonemap {
 public:
     virtual float getSaturation() const = 0;  // 0 is gray, 1 keeps the colors; here and below
