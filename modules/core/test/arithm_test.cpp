@@ -714,7 +714,7 @@ TEST(Arithm, BitsOfAnyType) {
 TEST(Arithm, ComparesWithNumbers) {
     const Mat bytes = noise({3, 150}, KX_8U), shorts = converted(bytes, KX_16S), floats = converted(bytes, KX_32F);
     Mat mask;
-    for (double v : {-1., 0., 0.5, 99.5, 100., 254.5, 255., 256., 1e20})
+    for (double v : {-1., 0., 0.5, 99.5, 100., 254.5, 255., 256., 1e20, double(NAN)})
         for (int code = CMP_EQ; code <= CMP_NE; code++)
             for (const Mat& m : {bytes, shorts, floats}) {
                 const auto holds = [&](bool scalarFirst) {
@@ -757,6 +757,8 @@ TEST(Arithm, InRange) {
         {KX_32SC1, {-3e9}, {99}, {0}, {99}},
         {KX_8SC1, {-200}, {99.4}, {0}, {99}},
         {KX_16UC2, {-1.4, 99.6}, {70000, 200}, {0, 100}, {255, 200}},
+        {KX_8UC1, {NAN}, {200}, {1}, {0}},
+        {KX_32SC2, {0, -5}, {99, NAN}, {0, 1}, {99, 0}},
     };
     for (const auto& c : cases) {
         const int cn = KX_MAT_CN(c.type);

@@ -437,7 +437,7 @@ void compare(InputArray _src1, InputArray _src2, OutputArray _dst, int op) {
         if (v > max) return fill(isOneOf(CMP_LT, CMP_LE, CMP_NE));
         whole = kxRound(v);
         if (whole != v) {
-            if (isOneOf(CMP_EQ, CMP_NE)) return fill(op == CMP_NE);
+            if (v != v || isOneOf(CMP_EQ, CMP_NE)) return fill(op == CMP_NE);
             whole = isOneOf(CMP_LT, CMP_GE) ? kxCeil(v) : kxFloor(v);
         }
         value = Mat(1, 1, KX_32S, &whole);

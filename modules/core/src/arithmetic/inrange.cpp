@@ -1,4 +1,6 @@
 // Which elements of an array lie between two bounds.
+#include <algorithm>
+#include <cmath>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
@@ -50,11 +52,20 @@ void joinChannels(const uchar* masks, uchar* dst, int n, int cn) {
     }
 }
 
-// The numbers of a bound as integers, one a channel. If the bound holds fewer, its first number serves all channels.
+// How many numbers of a bound count: one a channel. If it holds fewer, its first number serves all channels.
+int numbersOf(const Mat& bound, int cn) { return bound.total() * bound.channels() >= static_cast<size_t>(cn) ? cn : 1; }
+
 void toIntegers(const Mat& bound, int cn, int* out) {
-    const bool oneEach = bound.total() * bound.channels() >= static_cast<size_t>(cn);
-    const Mat numbers(oneEach ? cn : 1, 1, bound.depth(), bound.data);
+    const Mat numbers(numbersOf(bound, cn), 1, bound.depth(), bound.data);
     convertAndUnrollScalar(numbers, KX_32SC(cn), reinterpret_cast<uchar*>(out), 1);
+}
+
+bool holdsNaN(const Mat& bound, int cn) {
+    double numbers[KX_CN_MAX];
+    const int n = numbersOf(bound, cn);
+    getConvertFunc(bound.depth(), KX_64F)(bound.data, 0, nullptr, 0, reinterpret_cast<uchar*>(numbers), 0, n, 1,
+                                          nullptr);
+    return std::any_of(numbers, numbers + n, [](double v) { return std::isnan(v); });
 }
 
 }  // namespace
@@ -80,7 +91,12 @@ void inRange(InputArray _src, InputArray _lb, InputArray _ub, OutputArray _dst) 
     KX_Assert(func != 0);
     KX_Check(!lbScalar || lb.type() == ub.type(), "lb.type() == ub.type()");
 
-    const Mat dst = createOutput(_dst, src, KX_8U, {&src, &lb, &ub});
+    Mat dst = createOutput(_dst, src, KX_8U, {&src, &lb, &ub});
+    // As an integer NaN would be 0.
+    if (lbScalar && depth <= KX_32S && lb.depth() > KX_32S && (holdsNaN(lb, cn) || holdsNaN(ub, cn))) {
+        dst = Scalar();
+        return;
+    }
     const size_t esz = src.elemSize(), vectors = (blockLength(esz) + 31) & ~size_t(31);
     const size_t length = std::min(vectors, src.total());
     Scratch<3> buffer(length * esz);
