@@ -120,18 +120,16 @@ TEST(ArithmKernels, EveryTypeAndWidth) {
 
 TEST(ArithmKernels, NaNAndSignedZero) {
     const float x4[] = {1, NAN, 0.f, -0.f}, y4[] = {NAN, 1, -0.f, 0.f};
-    constexpr int n = 21;  // vectors, single values and the last one of an odd row
+    constexpr int n = 21;  // vectors and single values
     float a[n], b[n], lo[n], hi[n];
     for (int i = 0; i < n; i++) a[i] = x4[i % 4], b[i] = y4[i % 4];
     hal::min32f(a, 0, b, 0, lo, 0, n, 1);
     hal::max32f(a, 0, b, 0, hi, 0, n, 1);
-    for (int i = 0; i < n - 1; i++)
+    for (int i = 0; i < n; i++)
         if (i % 4 < 2)
             EXPECT_TRUE(std::isnan(lo[i]) && std::isnan(hi[i])) << i;
         else
             EXPECT_TRUE(std::signbit(lo[i]) && !std::signbit(hi[i])) << i;
-    EXPECT_EQ(lo[n - 1], 1);  // chosen by plain comparison
-    EXPECT_EQ(hi[n - 1], 1);
 
     const double x = 1, y = NAN;
     double r;

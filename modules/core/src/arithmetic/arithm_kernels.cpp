@@ -157,42 +157,17 @@ inline simd::Vec<T> orderedMin(simd::Vec<T> a, simd::Vec<T> b) {
     return simd::as<simd::Vec<T>>(simd::as<Bits>(simd::min(a, b)) | simd::as<Bits>(simd::min(b, a)));
 }
 
-// At the end of an odd row of floats plain comparison chooses: between zeros, or beside a NaN as the second operand,
-// the result is the first one.
-template <class T>
-constexpr int extremumBlock = std::is_same_v<T, float> ? 2 : 1;
-
-template <class T>
-struct Minimum {
-    static constexpr int block = extremumBlock<T>;
-    template <class N>
-    N operator()(N a, N b) const {
-        return orderedMin(a, b);
-    }
-    T single(T a, T b) const { return b < a ? b : a; }
-};
-
-template <class T>
-struct Maximum {
-    static constexpr int block = extremumBlock<T>;
-    template <class N>
-    N operator()(N a, N b) const {
-        return -orderedMin(-a, -b);
-    }
-    T single(T a, T b) const { return a < b ? b : a; }
-};
-
 template <class T>
 void min(const Operands<T>& rows) {
     if constexpr (std::is_floating_point_v<T>)
-        rows.apply(Minimum<T>());
+        rows.apply([](auto a, auto b) { return orderedMin(a, b); });
     else
         rows.apply([](T a, T b) { return a < b ? a : b; });
 }
 template <class T>
 void max(const Operands<T>& rows) {
     if constexpr (std::is_floating_point_v<T>)
-        rows.apply(Maximum<T>());
+        rows.apply([](auto a, auto b) { return -orderedMin(-a, -b); });
     else
         rows.apply([](T a, T b) { return a > b ? a : b; });
 }
