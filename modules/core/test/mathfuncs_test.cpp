@@ -240,8 +240,10 @@ TEST(MathFuncs, GiveTheKnownValues) {
         EXPECT_NEAR(angle.at<float>(1), 315, 0.01) << length;
     }
 
-    const float roots[][2] = {{8, 2}, {27, 3}, {-27, -3}, {1000, 10}, {2, 1.2599211f}, {0, 0}};
+    const float roots[][2] = {{8, 2},          {27, 3}, {-27, -3},    {1000, 10},
+                              {2, 1.2599211f}, {0, 0},  {-Inf, -Inf}, {0x1p-144f, 0x1p-48f}};
     for (const auto& [v, root] : roots) EXPECT_EQ(root, cubeRoot(v));
+    EXPECT_TRUE(std::isnan(cubeRoot(NaN)));
 
     const float turns[][3] = {
         {0, 1, 0}, {90, 0, 1}, {360, 1, 0}, {180, -1, 1.2246e-16f}, {45, 0.70710677f, 0.70710677f}, {360e6f, 1, 0}};

@@ -2,6 +2,7 @@
 #include "kestrix2/core/mathfuncs.hpp"
 
 #include <bit>
+#include <cfloat>
 #include <cmath>
 #include <utility>
 
@@ -142,8 +143,10 @@ float fastAtan2(float y, float x) { return hal::cpu_baseline::fastAtan2(y, x); }
 
 // v = f 2^(3e) with f from 1/8 to 1, whose root a ratio of polynomials gives.
 float cubeRoot(float v) {
-    const uint32_t bits = std::bit_cast<uint32_t>(v);
     if (v == 0) return 0;
+    if (!std::isfinite(v)) return v;
+    if (std::abs(v) < FLT_MIN) return cubeRoot(v * 0x1p24f) * 0x1p-8f;  // subnormal numbers have no exponent
+    const uint32_t bits = std::bit_cast<uint32_t>(v);
     const int exponent = static_cast<int>((bits >> 23) & 255) - 127;
     int rest = exponent % 3;
     if (rest >= 0) rest -= 3;
