@@ -56,7 +56,7 @@ constexpr T saturate_cast(S v) {
     } else if constexpr (std::is_class_v<S>) {  // half precision
         return saturate_cast<T>(static_cast<float>(v));
     } else if constexpr (std::is_floating_point_v<S>) {
-        if constexpr (sizeof(T) <= 4 && Limits::max() <= INT_MAX) {
+        if constexpr (sizeof(T) <= 4 && Limits::max() <= INT_MAX && !std::is_same_v<S, long double>) {
             if constexpr (sizeof(T) == 4) {
                 return kxRound(v);
             } else {  // clamped before it is rounded: the limits are exact, and the loop stays free of branches
@@ -129,28 +129,17 @@ constexpr T minus(T a) {
     else
         return saturate_cast<T>(-a);
 }
-// What v is taken as beside another type: what a minus makes of it if that is a number, so that halves become floats. A
-// class that turns into several kinds of numbers is a double.
-template <class T, class N = decltype(-std::declval<T&>())>
-std::conditional_t<std::is_arithmetic_v<N>, N, T> asNumber(T& v);
+// What v is taken as beside another type: what a plus makes of it if that is a number, so that halves become floats.
+// Any other class that turns into a double is one.
+template <class T, class N = decltype(+std::declval<T&>())>
+std::enable_if_t<std::is_arithmetic_v<N>, N> asNumber(T& v);
 template <class T, class... None>
-std::conditional_t<std::is_convertible_v<T, double>, double, T> asNumber(T& v, None...);
+std::conditional_t<std::is_convertible_v<T&, double>, double, T> asNumber(T& v, None...);
 
 template <class T>
 using Number = decltype(detail::asNumber(std::declval<T&>()));
-
-// Whether S turns into an F without narrowing, as whole numbers never do.
-template <class S, class F, class = F>
-constexpr bool fits = false;
-template <class S, class F>
-constexpr bool fits<S, F, decltype(F{std::declval<S&>()})> = true;
-
-// What B is taken as beside A. Beside a number, classes with a minus of their own are numbers, too.
-template <class A, class B>
-using Beside = std::conditional_t<std::is_arithmetic_v<A> && std::is_class_v<B> && std::is_convertible_v<B&, A>,
-                                  std::conditional_t<fits<B, double> || fits<B, long double>, double, A>, B>;
 template <class T, class S>
-using Common = std::common_type_t<Number<T>, Beside<Number<T>, Number<S>>>;
+using Common = std::common_type_t<Number<T>, Number<S>>;
 
 // Hold if S can be a factor or divisor of T's: if what comes out turns into a T again.
 template <class T, class R>

@@ -113,6 +113,10 @@ struct OwnMinus {
     OwnMinus operator-() const { return {-v}; }
 };
 
+struct BothMinus : SeveralNumbers {
+    BothMinus operator-() const { return {}; }
+};
+
 // A length, whose ratio is a plain number.
 struct Meters {
     Meters(double v_) : v(v_) {}
@@ -124,6 +128,8 @@ TEST(Types, ClassesAreFactors) {
     EXPECT_EQ(Point(10, 20) / Meters(4), Point(2, 5));
     EXPECT_EQ(Point(2, 4) * OwnMinus<double>{2.5}, Point(5, 10));
     EXPECT_EQ(Point(7, 9) / OwnMinus<int>{2}, Point(3, 4));
+    EXPECT_EQ(Point(2, 4) * 2.5L, Point(5, 10));
+    EXPECT_EQ(Point2f(2, 4) * BothMinus(), Point2f(5, 10));
     const SeveralNumbers factor;
     EXPECT_EQ(Point(2, -4) * factor, Point(5, -10));
     EXPECT_EQ(factor * Point3f(1, 2, 3), Point3f(2.5f, 5, 7.5f));
