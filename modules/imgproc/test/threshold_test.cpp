@@ -83,6 +83,12 @@ TEST(Threshold, NaNIsZeroUnlessTruncated) {
             threshold(Mat(1, 19, depth, Scalar(NAN)), dst, 1, 5, type);
             EXPECT_EQ(countNonZero(dst), type == THRESH_TRUNCATE ? 19 : 0);
         }
+    for (const int depth : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
+        for (int type = THRESH_BINARY; type <= THRESH_TO_ZERO_INVERTED; type++) {
+            Mat dst;
+            threshold(Mat(1, 19, depth, Scalar(7)), dst, NAN, 5, type);
+            EXPECT_EQ(countNonZero(dst), type == THRESH_TRUNCATE ? 19 : 0);
+        }
 }
 
 TEST(Threshold, FindsItself) {

@@ -116,7 +116,9 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
     // Thresholds of integers are integers. Beyond the range of the pixels they leave nothing to compare.
     enum { Compare, Copy, Fill } work = Compare;
     double value = 0;
-    if (depth < KX_32F) {
+    if (depth < KX_32F && kernel && thresh != thresh) {  // as for floats, no comparison holds
+        work = type == THRESH_TRUNCATE ? Copy : Fill;
+    } else if (depth < KX_32F) {
         const int lowest = integerRange[depth][0], highest = integerRange[depth][1];
         const int t = kxFloor(thresh);
         maxval = std::clamp(type == THRESH_TRUNCATE ? t : kxRound(maxval), lowest, highest);
