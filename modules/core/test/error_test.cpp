@@ -1,3 +1,5 @@
+#include <malloc.h>
+
 #include <atomic>
 #include <cstdarg>
 #include <functional>
@@ -189,6 +191,23 @@ TEST(Memory, LargeBlocksComeBack) {
     work(3);
     for (std::thread& t : others) t.join();
 }
+
+#ifdef __GLIBC__
+TEST(Memory, ThreadsInEachOthersWayKeepFewBlocks) {
+    const auto used = [] {
+        const auto m = mallinfo2();
+        return static_cast<int64>(m.uordblks + m.hblkhd);
+    };
+    const auto work = [] {
+        for (int i = 0; i < 500000; i++) fastFree(fastMalloc(size_t(64 << 10) << i % 6));
+    };
+    const int64 before = used();
+    std::thread others[] = {std::thread(work), std::thread(work), std::thread(work)};
+    work();
+    for (std::thread& t : others) t.join();
+    EXPECT_LT(used() - before, 48 << 20);
+}
+#endif
 
 }  // namespace
 }  // namespace kx

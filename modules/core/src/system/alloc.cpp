@@ -1,6 +1,7 @@
 // Aligned allocation. A block keeps its size and the address that malloc returned in the 16 bytes before it.
 #include <pthread.h>
 #include <sys/mman.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <atomic>
@@ -28,12 +29,13 @@ struct Block {
 // without these blocks. They outlive all arrays: the last destructor of the process frees them.
 class FreedBlocks {
 public:
-    static constexpr size_t smallest = 64 << 10, room = 128 << 20;
+    static constexpr size_t smallest = 64 << 10, most = 128 << 20;
 
     // A block that has the size, or up to three eighths more. If there is none, the size that a new one should have:
-    // with an eighth more, so that arrays that grow little by little find it again.
+    // with an eighth more, so that arrays that grow little by little find it again. It is 0 for those that won't be
+    // kept: a block from whoever couldn't look here would be one more each time.
     Block take(size_t size) {
-        if (size > room || __sanitizer_get_heap_size || !lock()) return {size, nullptr};
+        if (size > room || __sanitizer_get_heap_size || !lock()) return {0, nullptr};
         Block block{std::min(size + size / 8, room), nullptr};
         size_t found = count;
         for (size_t i = count; i-- > 0;) {
@@ -59,6 +61,9 @@ public:
         unlock();
         return oldest;
     }
+
+    // On small machines a 32nd of their memory.
+    void limit() { room = std::min<uint64_t>(room, uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 32); }
 
     // Frees all blocks and keeps the lock, so that there will be no others.
     void close() {
@@ -94,11 +99,13 @@ private:
     }
 
     std::atomic<bool> locked{false};
-    size_t count = 0, bytes = 0;
-    Freed blocks[room / smallest] = {};  // from the oldest to the newest
+    size_t room = most, count = 0, bytes = 0;
+    Freed blocks[most / smallest] = {};  // from the oldest to the newest
 };
 
 constinit FreedBlocks freed;
+
+[[gnu::constructor(101)]] void limitFreed() { freed.limit(); }
 
 // A program may unload the library and go on. The priority is that of the last destructor to run.
 [[gnu::destructor(101)]] void giveBack() { freed.close(); }
@@ -114,20 +121,21 @@ constexpr size_t largePage = size_t(2) << 20, largeBlock = largePage / 4 * 9, pl
 }  // namespace
 
 void* fastMalloc(size_t n) {
-    Block block{n, nullptr};
+    Block block{0, nullptr};
     if (n >= FreedBlocks::smallest) block = freed.take(n);
-    const bool isNew = !block.raw, isLarge = block.size >= largeBlock;
+    size_t size = std::max(block.size, n);
+    const bool isNew = !block.raw, isLarge = size >= largeBlock;
     const size_t alignment = isLarge ? largePage : 64;
     if (isNew) {
         const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
         if (n > SIZE_MAX - extra) OutOfMemoryError(n);
         for (;;) {
-            block.raw = std::malloc(block.size + extra);
+            block.raw = std::malloc(size + extra);
             if (block.raw) break;
             if (void* const oldest = freed.takeOldest())
                 std::free(oldest);
-            else if (block.size > n)
-                block.size = n;  // without room to grow
+            else if (size > n)
+                block.size = size = n;  // without room to grow
             else
                 OutOfMemoryError(n);
         }
@@ -135,7 +143,7 @@ void* fastMalloc(size_t n) {
     uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
     if (isLarge) {
 #ifdef MADV_HUGEPAGE
-        if (isNew) madvise(reinterpret_cast<void*>(address), block.size & ~(largePage - 1), MADV_HUGEPAGE);
+        if (isNew) madvise(reinterpret_cast<void*>(address), size & ~(largePage - 1), MADV_HUGEPAGE);
 #endif
         address += address / largePage % places * placeSize;
     }
