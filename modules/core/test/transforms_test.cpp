@@ -228,6 +228,15 @@ TEST(Transforms, FromC) {
     EXPECT_ERROR(-215, "src.size == dst.size", kxDFT(&src, &narrow, 0, 0));
 }
 
+TEST(Transforms, PlansOfNoValues) {
+    for (const int flags : {0, hal::DFT_REAL + 0, hal::DFT_REAL | hal::DFT_HALF_SPECTRUM})
+        hal::DFT1D::create(0, 1, KX_32F, flags)->apply(nullptr, nullptr);
+    for (const Size size : {Size(0, 0), Size(0, 4), Size(4, 0), Size(1, 0)}) {
+        hal::DFT2D::create(size.width, size.height, KX_64F, 1, 1, 0)->apply(nullptr, 0, nullptr, 0);
+        hal::DCT2D::create(size.width, size.height, KX_64F, 0)->apply(nullptr, 0, nullptr, 0);
+    }
+}
+
 TEST(Transforms, Errors) {
     Mat d;
     EXPECT_ERROR(-215, "type == KX_32FC1 || type == KX_32FC2 || type == KX_64FC1 || type == KX_64FC2",

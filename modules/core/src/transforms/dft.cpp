@@ -225,10 +225,17 @@ private:
     const Pass<T> pass;
 };
 
+// Of no values.
+class Nothing : public hal::DFT1D, public hal::DFT2D {
+    void apply(const uchar*, uchar*) override {}
+    void apply(const uchar*, size_t, uchar*, size_t) override {}
+};
+
 }  // namespace
 
 std::shared_ptr<hal::DFT1D> hal::DFT1D::create(int length, int count, int depth, int flags, bool*) {
     KX_Assert(length >= 0 && (depth == KX_32F || depth == KX_64F));
+    if (length == 0) return std::make_shared<Nothing>();
     if (depth == KX_32F) return std::make_shared<Dft1D<float>>(length, count, flags);
     return std::make_shared<Dft1D<double>>(length, count, flags);
 }
@@ -242,6 +249,7 @@ std::shared_ptr<hal::DFT2D> hal::DFT2D::create(int width, int height, int depth,
     const bool inverse = flags & DFT_INVERSE;
     KX_Assert(srcChannels == dstChannels ? srcChannels == 1 || srcChannels == 2
                                          : srcChannels == 1 + inverse && dstChannels == 2 - inverse);
+    if (width <= 0 || height <= 0) return std::make_shared<Nothing>();
     if (depth == KX_32F)
         return std::make_shared<Dft2D<float>>(width, height, srcChannels, dstChannels, flags, nonzeroRows);
     return std::make_shared<Dft2D<double>>(width, height, srcChannels, dstChannels, flags, nonzeroRows);
