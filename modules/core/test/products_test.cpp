@@ -141,6 +141,13 @@ TEST(Gemm, TakesAnyOperands) {
     hal::gemm64f(ones.ptr<double>(), 24, points.ptr<double>(), 256, 1, nullptr, 0, 0, points.ptr<double>(1), 256, 2, 3,
                  32, 0);
     EXPECT_TRUE(same(points.rowRange(1, 3), Mat(2, 32, KX_64F, 3)));
+    points = Scalar(1);  // the first row starts with the left operand
+    hal::gemm64f(points.ptr<double>(), 0, points.ptr<double>(1), 256, 1, nullptr, 0, 0, points.ptr<double>(), 0, 1, 2,
+                 32, 0);
+    EXPECT_TRUE(same(points.row(0), Mat(1, 32, KX_64F, 2)));
+    double turned[] = {1, 2, 3, 4};
+    hal::gemm64f(a.ptr<double>(), 16, b.ptr<double>(), 16, 0, turned, 16, 1, turned, 16, 2, 2, 2, GEMM_3_T);
+    EXPECT_TRUE(same(Mat(2, 2, KX_64F, turned), Mat_<double>{{1, 3}, {2, 4}}));
     const float z[] = {1, 2}, w[] = {3, 4}, one[] = {1, 0};
     float product[2];
     hal::gemm32fc(z, 0, w, 0, 1, one, 0, 2, product, 0, 1, 1, 1, 0);

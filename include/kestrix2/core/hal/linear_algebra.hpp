@@ -7,7 +7,7 @@ namespace kx {
 namespace hal {
 
 // D = alpha * A * B + beta * C; see `kx::gemm` for the flags. A is m_a x n_a as stored, D has n_d columns, C may be
-// null. The complex functions take pairs of numbers.
+// null. D may replace any of them. The complex functions take pairs of numbers.
 KX_API void gemm32f(const float* A, size_t astep, const float* B, size_t bstep, float alpha, const float* C,
                     size_t cstep, float beta, float* D, size_t dstep, int m_a, int n_a, int n_d, int flags);
 KX_API void gemm64f(const double* A, size_t astep, const double* B, size_t bstep, double alpha, const double* C,

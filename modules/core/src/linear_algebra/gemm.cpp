@@ -269,23 +269,23 @@ void multiply(const Product& p) {
             if (length == 3) return byRows ? multiplyShort<T, 3, true>(p) : multiplyShort<T, 3, false>(p);
             if (length == 4) return byRows ? multiplyShort<T, 4, true>(p) : multiplyShort<T, 4, false>(p);
         }
-        const bool isVector = std::min(a.count, b.count) == 1;
-        if (b.count <= 4 && length <= 4 && (!isVector || a.count >= 16)) {  // few suit multiplyVector
+        const bool isVector = std::min(a.count, b.count) == 1, arePoints = b.count <= 4 && length <= 4;
+        if (isVector && !(arePoints && a.count >= 16) && (!alongRows || length <= longestInFour))
+            if (multiplyVector<T>(p, a, b, length, alongRows)) return;
+        if (arePoints) {
             const auto kernel = length == 2   ? multiplyPoints<T, 2, false>
                                 : length == 3 ? multiplyPoints<T, 3, false>
                                 : alongRows   ? multiplyPoints<T, 4, true>
                                               : multiplyPoints<T, 4, false>;
             return kernel(p, a, b);
         }
-        // Points beside each other take one row of a small matrix after the other, unless their products replace them.
-        bool areAcross = std::max(a.count, length) <= 4 && !alongRows && b.next == sizeof(T) && !overlaps(p.D, p.B);
+        // Points beside each other take one row of a small matrix after the other.
+        bool areAcross = std::max(a.count, length) <= 4 && !alongRows && b.next == sizeof(T);
         for (int i = 0; areAcross && i < a.count; i++) {
             const auto store = [&](int j, int n, const double* sums) { p.store<T, 1>(i, j, n, sums); };
             areAcross = multiplyAcross<T, 1>({a.at<uchar>(i, 0), 1, a.next, a.step}, b, length, store);
         }
         if (areAcross) return;
-        if (isVector && (!alongRows || length <= longestInFour))
-            if (multiplyVector<T>(p, a, b, length, alongRows)) return;
     }
     const auto store = [&](int i0, int j, const double* sums) {
         const int n = std::min(Tile::cols, b.count - j);
@@ -427,9 +427,20 @@ void gemmRaw(const T* a, size_t astep, const T* b, size_t bstep, T alpha, const 
     const auto matrix = [](int rows, int cols, bool transposed, const T* data, size_t step) {
         return transposed ? Mat(cols, rows, type, data, step) : Mat(rows, cols, type, data, step);
     };
-    const Mat A(m_a, n_a, type, a, astep), B = matrix(length, n_d, flags & GEMM_2_T, b, bstep);
-    const Mat C = c && beta != 0 ? matrix(m_d, n_d, flags & GEMM_3_T, c, cstep) : Mat();
+    Mat A(m_a, n_a, type, a, astep), B = matrix(length, n_d, flags & GEMM_2_T, b, bstep);
+    Mat C = c && beta != 0 ? matrix(m_d, n_d, flags & GEMM_3_T, c, cstep) : Mat();
     Mat D(m_d, n_d, type, d, dstep);
+    // Whatever D replaces too early is read from a copy: not C, element by element, nor what multiplyShort reads.
+    const bool isShort =
+        KX_MAT_CN(type) == 1 && flags == 0 && 2 <= length && length <= 4 && (length == m_d || length == n_d);
+    const auto end = [](const Mat& m) { return m.data + m.rows * m.step[0]; };
+    const auto keep = [&](Mat& in, bool inPlace) {
+        if (in.data >= end(D) || D.data >= end(in)) return;
+        if (inPlace ? disturbs(D, in) : overlaps(D, in)) in = in.clone();
+    };
+    keep(A, isShort);
+    keep(B, isShort);
+    keep(C, !(flags & GEMM_3_T));
     multiply({A, B, C, D, alpha, beta, flags});
 }
 
