@@ -84,7 +84,7 @@ void Domain_Filter::init(const Mat& img, int flags, float sigma_s, float sigma_r
         if (y > 0) sumSteps(img.ptr<float>(y - 1), v, channels, ratio, cols, deriv_vertical.ptr<float>(y));
     }
     work = img.clone();
-    work_transposed.create(cols, rows, img.type());  // perhaps in the place of `img`
+    work_transposed.create(cols, rows, img.type());
     if (flags != FILTER_NORMALIZED) return;
 
     cum_horizontal = deriv_horizontal.clone();

@@ -19,10 +19,8 @@ Mat scaled(InputArray src) {
 }
 
 Mat smoothed(InputArray src, float sigma_s, float sigma_r, int flags) {
-    Domain_Filter filter;
     Mat result;
-    filter.work_transposed = scaled(src);  // whose room the filter needs only after it has copied the image
-    filter.filter(filter.work_transposed, result, sigma_s, sigma_r, flags);
+    Domain_Filter().filter(scaled(src), result, sigma_s, sigma_r, flags);
     return result;
 }
 
