@@ -13,6 +13,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/system/room.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -62,7 +63,7 @@ public:
     bool empty() const { return count_ == 0; }
 
     void push(ptrdiff_t place, float time) {
-        std::vector<Entry>& drawer = drawers_[static_cast<unsigned>(time * perUnit) % size];
+        LargeVector<Entry>& drawer = drawers_[static_cast<unsigned>(time * perUnit) % size];
         drawer.push_back({uint64_t(std::bit_cast<uint32_t>(time)) << 32 | drawer.size(), place});
         count_++;
     }
@@ -85,7 +86,7 @@ private:
         bool operator<(const Entry& b) const { return order < b.order; }
     };
     static constexpr unsigned perUnit = 16, size = 32;
-    std::vector<Entry> drawers_[size];
+    LargeVector<Entry> drawers_[size];
     unsigned open_ = 0;  // where the front starts, all at the time 0
     size_t next_ = 0, count_ = 0;
 };
