@@ -192,7 +192,7 @@ TEST(Memory, LargeBlocksComeBack) {
     for (std::thread& t : others) t.join();
 }
 
-#ifdef __GLIBC__
+#if defined __GLIBC__ && !defined __SANITIZE_ADDRESS__
 TEST(Memory, ThreadsInEachOthersWayKeepFewBlocks) {
     const auto used = [] {
         const auto m = mallinfo2();
