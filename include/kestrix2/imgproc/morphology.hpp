@@ -2,8 +2,9 @@
 //
 // Every channel is filtered by itself. A kernel, or structuring element, is an array of 8U; its non-zero elements are
 // the neighbours that count. Its anchor stands on the output pixel; (-1, -1) is the centre, which `erode` and
-// `dilate` always take of the default kernel. Pixels beyond the image never win under the default border; BORDER_WRAP
-// is refused. Images have 8U, 16U, 16S, 32F or 64F; NaN may win or lose. `dst` may be `src`.
+// `dilate` always take of the default kernel. A view sees the pixels of its parent around it, unless `borderType` has
+// BORDER_ISOLATED. Pixels beyond the image never win under the default border; BORDER_WRAP is refused. Images have 8U,
+// 16U, 16S, 32F or 64F; NaN may win or lose. `dst` may be `src`.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
