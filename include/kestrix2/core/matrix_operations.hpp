@@ -37,8 +37,8 @@ KX_API void sortIdx(InputArray src, OutputArray dst, int flags = SORT_BY_ROW | S
 
 // Combines all rows into one (dim 0), or all columns into one (dim 1), channel by channel. `op` is KX_REDUCE_SUM, _AVG,
 // _MAX or _MIN. `dtype` gives the depth of the result, -1 that of the array; sums of 8U need 32S, 32F or 64F, sums and
-// means of 16U and 16S 32F or 64F. Sums in 32S wrap beyond 2^31 - 1. Extremes keep the depth. 8S, 32S and 16F have to
-// be converted first.
+// means of 16U and 16S 32F or 64F. Sums in 32S wrap beyond 2^31 - 1. Extremes keep the depth; NaN may hide them. 8S,
+// 32S and 16F have to be converted first.
 KX_API void reduce(InputArray src, OutputArray dst, int dim, int op, int dtype = -1);
 
 // Of two arrays of one kind, `std::sort` and `std::reduce` would take the call if nothing fitted better. An array whose
