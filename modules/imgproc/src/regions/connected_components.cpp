@@ -239,8 +239,8 @@ int numberRegions(const char* function, InputArray _image, OutputArray _labels, 
     const auto create = [&](OutputArray out, int cols, int type) {
         return out.needed() ? createOutput(out, regions.count, cols, type, {&image}) : Mat();
     };
-    Mat stats = create(_stats, 5, KX_32S), centroids = create(_centroids, 2, KX_64F);
     Mat labels = createOutput(_labels, image.rows, image.cols, labelsType, {&image});
+    Mat stats = create(_stats, 5, KX_32S), centroids = create(_centroids, 2, KX_64F);
     (labelsType == KX_32S ? writeLabels<int> : writeLabels<ushort>)(image, regions, labels);
     if (_stats.needed() || _centroids.needed()) measure(regions, image.rows, image.cols, stats, centroids);
     return regions.count;
