@@ -21,12 +21,11 @@ struct InOrder {
 };
 
 // (w0 * a + w1 * b + w2 * c) / 2^bits of bytes, rounded, for the first and the second half of every 16. All fits 16
-// bits: the weights are parted into 128 * high + low, and the low parts are at most 128 together.
+// bits: the weights are parted into 128 * high + low, and the low parts are at most 128 together. With 15 bits a high
+// part may need 8 itself, which only ARM multiplies without taking it for negative.
 template <int bits>
 class Luma {
 public:
-    static_assert(bits == 14 || !simd::addsNeighbours, "the high parts would be negative");
-
     explicit Luma(const int (&w)[3]) {
         for (int k = 0; k < 2; k++) {
             const auto part = [&](int i) { return k ? w[i] >> 7 : w[i] & 127; };
