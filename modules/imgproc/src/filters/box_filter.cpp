@@ -45,7 +45,8 @@ Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point an
     const double scale = normalize ? 1. / static_cast<double>(area) : 1.;
     auto rows = getRowSumFilter(srcType, sumType, ksize.width, anchor.x);
     auto columns = getColumnSumFilter(sumType, dstType, ksize.height, anchor.y, scale);
-    if (depth == KX_32S && (normalize || ddepth != KX_32S)) {  // two values may already be too many
+    // Two values of 32S may already be too many. The filters above have refused what they can't combine.
+    if (depth == KX_32S && (normalize || ddepth != KX_32S)) {
         sumType = KX_MAKETYPE(KX_64F, KX_MAT_CN(srcType));
         rows = getWideRowSumFilter(ksize.width, anchor.x);
         columns = getWideColumnSumFilter(dstType, ksize.height, anchor.y, scale);
