@@ -48,7 +48,7 @@ TEST(Sort, EveryDepthAndDirection) {
                         if (i > 0) {
                             const double a = value(sorted, i - 1), b = value(sorted, i);
                             ASSERT_TRUE(flags & 16 ? a >= b : a <= b);
-                            const bool equal = a == b && a != 0 && std::isfinite(a);  // zeros may differ in sign
+                            const bool equal = a == b && std::isfinite(a);
                             ASSERT_TRUE(!equal || (previous < from) == !(flags & 16)) << "equal values changed places";
                         }
                         previous = from;
@@ -68,6 +68,11 @@ TEST(Sort, OntoTheSourceAndErrors) {
     std::vector<int> v{3, 1, 2};
     sortIdx(v, v, SORT_DESCEND);
     EXPECT_EQ(v, (std::vector<int>{0, 2, 1}));
+    for (const int depth : {KX_32F, KX_64F}) {
+        Mat_<double>{{0, -0., 0, -0.}}.convertTo(values, depth);
+        sortIdx(values, values);
+        EXPECT_TRUE(same(values, Mat_<int>{{0, 1, 2, 3}}));
+    }
 
     Mat dst;
     sort(Mat(0, 5, KX_32F), dst);

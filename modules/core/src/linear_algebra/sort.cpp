@@ -2,6 +2,7 @@
 //
 // A value is sorted by its key: an unsigned number of the same size with the same order. Keys have no order of their
 // own among equals, so the result is the same on every processor: -0 comes before 0, and NaNs stand behind all numbers.
+// Places of equal values keep their order, so for them -0 is 0.
 #include <algorithm>
 #include <bit>
 #include <cstring>
@@ -132,7 +133,7 @@ void sortRows(const Mat& src, const Mat& dst, bool descending) {
         const T* const row = src.ptr<T>(y);
         const auto read = [&](Item& item, int i) {
             if constexpr (places)
-                item = {keyOf(row[i]), i};
+                item = {keyOf<T>(row[i] + T(0)), i};
             else
                 item = keyOf(row[i]);
         };
