@@ -135,7 +135,9 @@ TEST(CornerMeasures, FitArraysOfFloatsAndTheOnesOfC) {
     const Mat src = rectangle(KX_8U);
     Mat expected, wide(40, 360, KX_32F);
     const uchar* const memory = wide.data;
+    expected.allocator = Mat::getStdAllocator();
     cornerEigenValsAndVecs(src, expected, 3, 3, BORDER_REPLICATE);
+    EXPECT_EQ(expected.allocator, Mat::getStdAllocator());
     cornerEigenValsAndVecs(src, wide, 3, 3, BORDER_REPLICATE);
     EXPECT_EQ(wide.data, memory);
     EXPECT_TRUE(same(wide, expected.reshape(1)));

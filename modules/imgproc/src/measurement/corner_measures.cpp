@@ -240,7 +240,11 @@ void measureCorners(const Mat& src, OutputArray _dst, int blockSize, int ksize, 
     const bool fits = present.depth() == KX_32F && (values > 1 || present.channels() == 1) && present.dims <= 2 &&
                       present.rows == src.rows && present.cols * present.channels() == src.cols * values &&
                       !overlaps(present, surroundings);
-    Mat dst = fits ? present : Mat(src.size(), KX_32FC(values));
+    Mat dst = present;
+    if (!fits) {
+        dst.release();  // but for its allocator
+        dst.create(src.size(), KX_32FC(values));
+    }
 
     const auto write = [&](Point first, auto n, const float* xx, const float* xy, const float* yy) {
         float* const out = dst.ptr<float>(first.y) + first.x * values;
