@@ -435,6 +435,23 @@ TEST(Mat, FallsBackToTheDefaultAllocator) {
     EXPECT_EQ(allocator.live, 0);
 }
 
+TEST(Mat, OutlivesAnAllocatorThatFailsToTakeBuffersBack) {
+    struct : CountingAllocator {
+        void deallocate(UMatData* u) const override {
+            CountingAllocator::deallocate(u);
+            throw std::runtime_error("busy");
+        }
+    } allocator;
+    for (const bool onDevice : {false, true}) {
+        UMat device;  // is gone after the array
+        Mat m;
+        m.allocator = &allocator;
+        m.create(2, 2, KX_8U);
+        if (onDevice) device = m.getUMat(READ_ACCESS);
+    }
+    EXPECT_EQ(allocator.live, 0);
+}
+
 TEST(Mat, TakesAComputedValueWithoutAllocating) {
     const Mat a(3, 3, KX_8U, 1), b(3, 3, KX_8U, 2);
     Mat sum(3, 3, KX_8U);

@@ -16,7 +16,10 @@ UMatData::~UMatData() {
     UMatData* const source = originalUMatData;
     if (source && detail::addRefs(source, -held) == held) {
         const MatAllocator* a = source->managingAllocator;
-        (a ? a : Mat::getDefaultAllocator())->deallocate(source);
+        try {
+            (a ? a : Mat::getDefaultAllocator())->deallocate(source);
+        } catch (...) {  // an allocator that fails to take a buffer back must not end the process
+        }
     }
 }
 
