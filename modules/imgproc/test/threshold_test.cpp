@@ -64,6 +64,7 @@ TEST(Threshold, ComparesEveryValue) {
                         ASSERT_EQ(now.ptr<double>()[i], whole ? std::clamp(r, lowest, highest) : r) << v;
                     }
                 }
+        EXPECT_EQ(std::signbit(threshold(src, dst, -0., 1, THRESH_BINARY)), !whole);
     }
 }
 

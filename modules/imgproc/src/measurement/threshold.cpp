@@ -120,7 +120,7 @@ double threshold(InputArray _src, OutputArray _dst, double thresh, double maxval
         work = type == THRESH_TRUNCATE ? Copy : Fill;
     } else if (depth < KX_32F) {
         const int lowest = integerRange[depth][0], highest = integerRange[depth][1];
-        const int t = kxFloor(thresh);
+        const int t = kxFloor(thresh + 0.0);  // -0 becomes 0, which GCC forgets between double, int and double
         maxval = std::clamp(type == THRESH_TRUNCATE ? t : kxRound(maxval), lowest, highest);
         thresh = t;
         const bool allAbove = t < lowest, allBelow = t >= highest;
