@@ -74,11 +74,22 @@ private:
     }
     // With no more digits than it takes to read the same value again: 1.3 for 1.3000000000000000e+00.
     std::string_view shortest(std::string_view number, char (&buffer)[32]) {
+        const auto read = [&] {
+            char* end = buffer;
+            return storage.strtod(buffer, &end);
+        };
+        const auto print = [&](auto v) {
+            char* const end = std::to_chars(buffer, buffer + 31, v).ptr;
+            *end = 0;
+            return std::string_view(buffer, size_t(end - buffer));
+        };
         buffer[number.copy(buffer, 31)] = 0;
-        char* end = buffer;
-        const double value = storage.strtod(buffer, &end);
-        const auto print = [&](auto v) { return std::to_chars(buffer, buffer + 32, v).ptr - buffer; };
-        return {buffer, size_t(number.size() < 16 ? print(float(value)) : print(value))};  // floats have fewer digits
+        const double value = read();
+        if (number.size() < 16) {  // floats have fewer digits
+            const std::string_view text = print(float(value));
+            if (float(read()) == float(value)) return text;  // by way of a double it may become its neighbour
+        }
+        return print(value);
     }
     static std::string quoted(const char* text) {
         std::string result = "\"";

@@ -323,6 +323,7 @@ TEST(Json, ValuesComeBack) {
     numbers.at<double>(0, 1) = INFINITY;
     numbers.at<double>(0, 2) = -INFINITY;
     numbers.at<double>(0, 3) = 5e-324;
+    small.at<Vec2f>(0, 0)[0] = 7.038531e-26f;  // as a double these digits lie between two floats
     FileStorage out = openJson(path, FileStorage::WRITE);
     out << "numbers" << numbers << "empty"
         << "["
