@@ -253,11 +253,13 @@ TEST(MathFuncs, GiveTheKnownValues) {
         EXPECT_EQ(cosine, x.at<float>(0)) << angle;
         EXPECT_EQ(sine, y.at<float>(0)) << angle;
     }
+    Mat emptied(1, 1, KX_64F);
+    emptied.resize(0);  // keeps its memory
     const double far[][3] = {{360e9 + 90, 0, 1}, {-360e9 - 45, 0.70710678, -0.70710678}};
     for (const auto& [angle, cosine, sine] : far)
         for (const bool inDegrees : {true, false}) {
             Mat a(1, 1, KX_64F, Scalar(inDegrees ? angle : angle / 180 * 3.141592653589793)), x;
-            polarToCart(noArray(), a, x, a, inDegrees);
+            polarToCart(emptied, a, x, a, inDegrees);
             EXPECT_NEAR(cosine, x.at<double>(0), 1e-5) << angle;
             EXPECT_NEAR(sine, a.at<double>(0), 1e-5) << angle;
         }

@@ -185,7 +185,8 @@ TEST(Remap, FormsOfMaps) {
         expectSame(pairs, Mat());
         convertMaps(places, fractions, x, y, KX_32FC1);
         expectSame(x, y);
-        convertMaps(pairs, noArray(), places, fractions);
+        x.resize(0);  // keeps its memory
+        convertMaps(pairs, x, places, fractions);
         expectSame(places, fractions);
     }
 }

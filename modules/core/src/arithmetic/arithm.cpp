@@ -237,7 +237,7 @@ void arithm_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
         return;
 
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
-    Mat mask = takeMask(_mask);
+    Mat mask = takeOptional(_mask);
     const int kind1 = _src1.kind(), kind2 = _src2.kind(), type1 = src1.type(), type2 = src2.type();
     const auto isScalar1 = [&] { return isScalar(src1, kind1, src2, kind2); };
     const auto isScalar2 = [&] { return isScalar(src2, kind2, src1, kind1); };
@@ -314,7 +314,7 @@ void binary_op(InputArray _src1, InputArray _src2, OutputArray _dst, InputArray 
     if (_mask.kind() == _InputArray::NO_ARRAY && runDirectly(_src1, _src2, _dst, table, bitwise, nullptr)) return;
 
     Mat src1 = _src1.getMat(), src2 = _src2.getMat();
-    Mat mask = takeMask(_mask);
+    Mat mask = takeOptional(_mask);
     const int kind1 = _src1.kind(), kind2 = _src2.kind();
     const bool arrays = areArrays(src1, kind1, src2, kind2);
     if (!arrays) {

@@ -128,7 +128,7 @@ void cartToPolar(InputArray src1, InputArray src2, OutputArray dst1, OutputArray
 }
 
 void polarToCart(InputArray src1, InputArray src2, OutputArray dst1, OutputArray dst2, bool angleInDegrees) {
-    Mat Mag = src1.getMat(), Angle = src2.getMat();
+    Mat Mag = takeOptional(src1), Angle = src2.getMat();
     const int type = Angle.type(), depth = Angle.depth();
     KX_Assert((depth == KX_32F || depth == KX_64F) && (src1.empty() || src1.type() == type));
     KX_Assert(Mag.empty() || Angle.size == Mag.size);

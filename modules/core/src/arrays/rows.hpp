@@ -14,11 +14,11 @@
 
 namespace kx {
 
-// The mask of a caller, absent if it has no elements: one that was emptied may still hold memory.
-inline Mat takeMask(InputArray _mask) {
-    Mat mask = _mask.getMat();
-    if (mask.empty()) mask.release();
-    return mask;
+// An array that a caller may leave out, absent if it has no elements: one that was emptied may still hold memory.
+inline Mat takeOptional(InputArray _m) {
+    Mat m = _m.getMat();
+    if (m.empty()) m.release();
+    return m;
 }
 
 // Rows of elements at the same place of N arrays.

@@ -52,7 +52,7 @@ void Mat::copyTo(OutputArray _dst) const {
 }
 
 void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
-    Mat src = *this, mask = takeMask(_mask);
+    Mat src = *this, mask = takeOptional(_mask);
     if (!mask.data) return copyTo(_dst);
     const int cn = channels(), mcn = mask.channels();
     KX_Assert(mask.depth() == KX_8U && (mcn == 1 || mcn == cn));
@@ -167,7 +167,7 @@ Mat& Mat::setTo(InputArray value) { return setTo(value, noArray()); }
 Mat& Mat::setTo(InputArray _value, InputArray _mask) {
     if (empty()) return *this;
     const Mat value = _value.getMat();
-    Mat mask = takeMask(_mask);
+    Mat mask = takeOptional(_mask);
     const int cn = channels(), mcn = mask.channels();
     KX_Check(checkScalar(value, type(), _value.kind(), _InputArray::MAT),
              "checkScalar(value, type(), _value.kind(), _InputArray::MAT )");

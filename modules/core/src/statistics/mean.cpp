@@ -9,7 +9,7 @@
 namespace kx {
 
 Scalar mean(InputArray _src, InputArray _mask) {
-    const Mat src = _src.getMat(), mask = takeMask(_mask);
+    const Mat src = _src.getMat(), mask = takeOptional(_mask);
     KX_Assert(mask.empty() || mask.type() == KX_8U);
     const int cn = src.channels();
     const SumFunc func = getSumFunc(src.depth());
@@ -210,7 +210,7 @@ template struct SumSqr_SIMD<schar, int, int>;
 void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray _mask) {
     KX_Assert(!_src.empty());
     KX_Assert(_mask.empty() || _mask.type() == KX_8UC1);
-    const Mat src = _src.getMat(), mask = takeMask(_mask);
+    const Mat src = _src.getMat(), mask = takeOptional(_mask);
     const SumSqrFunc func = sumSqrTab[src.depth()];
     KX_Assert(func != 0);
 

@@ -148,7 +148,7 @@ void writeIndex(int64 place, const Mat& src, int* idx) {
 void minMaxIdx(InputArray _src, double* minVal, double* maxVal, int* minIdx, int* maxIdx, InputArray _mask) {
     const int cn = _src.channels();
     KX_Assert((cn == 1 && (_mask.empty() || _mask.type() == KX_8U)) || (cn > 1 && _mask.empty() && !minIdx && !maxIdx));
-    const Mat src = _src.getMat(), mask = takeMask(_mask);
+    const Mat src = _src.getMat(), mask = takeOptional(_mask);
     static constexpr auto tab = byDepth([]<class T> { return findExtremes<T>; });
     const auto func = tab[src.depth()];
     KX_Assert(func != 0);

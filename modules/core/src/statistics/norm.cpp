@@ -227,7 +227,7 @@ double norm(InputArray _src, int normType, InputArray _mask) {
     normType &= NORM_KIND_MASK;
     KX_Assert(normType == NORM_INF || normType == NORM_L1 || normType == NORM_L2 || normType == NORM_L2SQR ||
               ((normType == NORM_HAMMING || normType == NORM_HAMMING2) && _src.type() == KX_8U));
-    const Mat src = _src.getMat(), mask = takeMask(_mask);
+    const Mat src = _src.getMat(), mask = takeOptional(_mask);
     KX_Assert(mask.empty() || mask.type() == KX_8U);
     if (src.empty()) return 0;
     if (!isHamming(normType) || mask.empty()) return measure(src, Mat(), mask, normType);
@@ -239,7 +239,7 @@ double norm(InputArray _src, int normType, InputArray _mask) {
 double norm(InputArray _src1, InputArray _src2, int normType, InputArray _mask) {
     KX_Check(_src1.sameSize(_src2) && (_src1.type() == _src2.type() || _src1.empty()),
              "_src1.sameSize(_src2) && _src1.type() == _src2.type()");
-    const Mat src1 = _src1.getMat(), src2 = _src2.getMat(), mask = takeMask(_mask);
+    const Mat src1 = _src1.getMat(), src2 = _src2.getMat(), mask = takeOptional(_mask);
     KX_Assert(src1.empty() == src2.empty());
     if (normType & NORM_REL_FLAG)
         return norm(src1, src2, normType & ~NORM_REL_FLAG, mask) / (norm(src2, normType, mask) + DBL_EPSILON);

@@ -67,6 +67,7 @@ void convertMaps(InputArray _map1, InputArray _map2, OutputArray _dstmap1, Outpu
     if (m2type == KX_16SC2) std::swap(map1, map2);
     const bool fromFixed = map1.type() == KX_16SC2, fromPlanes = map1.type() == KX_32FC1;
     KX_Assert(map1.size == map2.size || (map2.empty() && !fromPlanes));
+    map2 = takeOptional(map2);
     if (dstm1type <= 0) dstm1type = fromFixed ? KX_32FC2 : KX_16SC2;
     KX_Assert(dstm1type == KX_16SC2 || dstm1type == KX_32FC1 || dstm1type == KX_32FC2);
     const bool toFixed = dstm1type == KX_16SC2, toPlanes = dstm1type == KX_32FC1;

@@ -82,7 +82,7 @@ bool areCounts(const Mat& hist, float room) {
 
 void calcHist(const Mat* images, int nimages, const int* channels, InputArray _mask, OutputArray _hist, int dims,
               const int* histSize, const float** ranges, bool uniform, bool accumulate) {
-    Mat mask = takeMask(_mask);
+    Mat mask = takeOptional(_mask);
     KX_Assert(dims > 0 && histSize);
     requireMaskType(mask);
     BinFinder finder(images, nimages, channels, {dims, histSize, ranges, uniform}, __func__);
@@ -115,7 +115,7 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
 
 void calcHist(const Mat* images, int nimages, const int* channels, InputArray _mask, SparseMat& hist, int dims,
               const int* histSize, const float** ranges, bool uniform, bool accumulate) {
-    const Mat mask = takeMask(_mask);
+    const Mat mask = takeOptional(_mask);
     KX_Assert(dims > 0 && histSize);
     requireMaskType(mask);
     const BinFinder finder(images, nimages, channels, {dims, histSize, ranges, uniform}, __func__);
