@@ -15,6 +15,10 @@
 #include "kestrix2/core/mat.hpp"
 #include "kestrix2/core/umat.hpp"
 
+#if defined _GLIBCXX_DEBUG && defined __GLIBCXX__  // other standard libraries don't know the macro
+#error "Kestrix can't read the vectors of _GLIBCXX_DEBUG: compile with -D_GLIBCXX_ASSERTIONS instead"
+#endif
+
 namespace kx {
 
 namespace cuda {
