@@ -25,7 +25,7 @@ private:
 #if defined __ARM_FP16_FORMAT_IEEE
         __fp16 v;
         std::memcpy(&v, &h, sizeof v);
-        return v;
+        return static_cast<float>(v);
 #else
         const unsigned sign = (h & 0x8000u) << 16, exponent = (h >> 10) & 31u, mantissa = h & 0x3ffu;
         if (exponent == 0) {  // zero or subnormal: the mantissa counts units of 2^-24

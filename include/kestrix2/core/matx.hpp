@@ -101,7 +101,7 @@ public:
     }
     friend constexpr bool operator!=(const Matx& a, const Matx& b) { return !(a == b); }
 
-    T val[m * n] = {};
+    T val[size_t(m * n)] = {};
 };
 
 template <class T, int n>
@@ -244,7 +244,7 @@ constexpr Vec<T, m> operator*(const Matx<T, m, n>& a, const Vec<T, n>& b) {
 template <class T, int m, int n>
 double norm(const Matx<T, m, n>& a) {
     double s = 0;
-    for (T v : a.val) s += static_cast<double>(v) * v;
+    for (T v : a.val) s += double(v) * double(v);
     return std::sqrt(s);
 }
 

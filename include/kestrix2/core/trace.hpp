@@ -27,10 +27,10 @@ public:
     Region(const Region&) = delete;
     Region& operator=(const Region&) = delete;
 
-    void destroy() {}
+    void destroy() { impl = nullptr; }
 
 private:
-    [[maybe_unused]] void* impl = nullptr;
+    void* impl = nullptr;
     int implFlags = 0;
 };
 
