@@ -65,7 +65,7 @@ public:
     template <class T, int = detail::Wrapped<T>::flags>
     _InputArray(const T& obj_)
         : _InputArray(detail::Wrapped<T>::flags | READ_ACCESS, &obj_, detail::Wrapped<T>::size) {}
-    template <class T>
+    template <class T, int = DataType<T>::type>
     _InputArray(const T* values, int n)
         : _InputArray(MATX_VALUE | FIXED_SHAPE | FIXED_TYPE | DataType<T>::type | READ_ACCESS, values, {n, 1}) {}
 
@@ -214,11 +214,12 @@ template <>
 struct Wrapped<MatExpr> : Wrap<Proxy::MAT_EXPR | FixedBlock> {};
 
 template <class T, int m, int n>
-struct Wrapped<Matx<T, m, n>> : Wrap<Proxy::MATX_VALUE | FixedBlock | DataType<T>::type, n, m> {};
+struct Wrapped<Matx<T, m, n>, std::void_t<decltype(DataType<T>::type)>>
+    : Wrap<Proxy::MATX_VALUE | FixedBlock | DataType<T>::type, n, m> {};
 template <class T, int n>
-struct Wrapped<Vec<T, n>> : Wrapped<Matx<T, n, 1>> {};
+struct Wrapped<Vec<T, n>, std::void_t<decltype(DataType<T>::type)>> : Wrapped<Matx<T, n, 1>> {};
 template <class T>
-struct Wrapped<Scalar_<T>> : Wrapped<Matx<T, 4, 1>> {};
+struct Wrapped<Scalar_<T>, std::void_t<decltype(DataType<T>::type)>> : Wrapped<Matx<T, 4, 1>> {};
 
 template <class T>
 struct Wrapped<std::vector<T>, std::void_t<decltype(DataType<T>::type)>>

@@ -32,20 +32,20 @@ struct Complex {
     constexpr Complex() = default;
     constexpr Complex(T re_, T im_ = 0) : re(re_), im(im_) {}
 
-    constexpr Complex conj() const { return {re, -im}; }
+    constexpr Complex conj() const { return {re, T(-im)}; }
     friend constexpr bool operator==(Complex a, Complex b) { return a.re == b.re && a.im == b.im; }
     friend constexpr bool operator!=(Complex a, Complex b) { return !(a == b); }
-    friend constexpr Complex operator+(Complex a, Complex b) { return {a.re + b.re, a.im + b.im}; }
-    friend constexpr Complex operator-(Complex a, Complex b) { return {a.re - b.re, a.im - b.im}; }
-    friend constexpr Complex operator-(Complex a) { return {-a.re, -a.im}; }
+    friend constexpr Complex operator+(Complex a, Complex b) { return {T(a.re + b.re), T(a.im + b.im)}; }
+    friend constexpr Complex operator-(Complex a, Complex b) { return {T(a.re - b.re), T(a.im - b.im)}; }
+    friend constexpr Complex operator-(Complex a) { return {T(-a.re), T(-a.im)}; }
     friend constexpr Complex operator*(Complex a, Complex b) {
-        return {a.re * b.re - a.im * b.im, a.re * b.im + a.im * b.re};
+        return {T(a.re * b.re - a.im * b.im), T(a.re * b.im + a.im * b.re)};
     }
-    friend constexpr Complex operator*(Complex a, T s) { return {a.re * s, a.im * s}; }
+    friend constexpr Complex operator*(Complex a, T s) { return {T(a.re * s), T(a.im * s)}; }
     friend constexpr Complex operator*(T s, Complex a) { return a * s; }
     friend constexpr Complex operator/(Complex a, Complex b) {
-        const T scale = T(1) / (b.re * b.re + b.im * b.im);
-        return {(a.re * b.re + a.im * b.im) * scale, (a.im * b.re - a.re * b.im) * scale};
+        const T scale = T(T(1) / (b.re * b.re + b.im * b.im));
+        return {T((a.re * b.re + a.im * b.im) * scale), T((a.im * b.re - a.re * b.im) * scale)};
     }
 };
 using Complexf = Complex<float>;

@@ -156,6 +156,17 @@ TEST(Types, LargeNumbersWithoutSign) {
     EXPECT_TRUE(a.contains({large + 9, large + 1}) && !a.contains({large + 10, 1}) && !a.contains({5, 5}));
 }
 
+TEST(Types, NumbersThatArraysDontHold) {
+    EXPECT_EQ(norm(Vec<unsigned, 2>(3, 4)), 5);
+    EXPECT_EQ(norm(Matx<unsigned, 1, 2>(3, 4)), 5);
+    EXPECT_EQ(norm(Scalar_<unsigned>(3, 4)), 5);
+}
+
+TEST(Types, SmallComplexNumbers) {
+    using C = Complex<short>;
+    static_assert(-(C(1, 2) * C(3, 4)).conj() / C(1) + C(1) - C(0, 1) * short(2) == C(6, 8));
+}
+
 TEST(Types, RectanglesMeet) {
     const Rect picture(0, 0, 640, 480);
     EXPECT_EQ(picture & Rect(600, -10, 100, 20), Rect(600, 0, 40, 10));
