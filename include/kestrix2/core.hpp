@@ -16,18 +16,7 @@
 #include "kestrix2/core/umat.hpp"
 
 // Operations on whole arrays
-#include "kestrix2/core/arithm.hpp"
-#include "kestrix2/core/channels.hpp"
-#include "kestrix2/core/convert.hpp"
-#include "kestrix2/core/copy.hpp"
-#include "kestrix2/core/linear_algebra.hpp"
-#include "kestrix2/core/lut.hpp"
-#include "kestrix2/core/mathfuncs.hpp"
-#include "kestrix2/core/matrix_operations.hpp"
-#include "kestrix2/core/norm.hpp"
-#include "kestrix2/core/rng.hpp"
-#include "kestrix2/core/stat.hpp"
-#include "kestrix2/core/transforms.hpp"
+#include "kestrix2/core/operations.hpp"
 
 // The same on raw buffers
 #include "kestrix2/core/hal/arithm.hpp"
@@ -43,22 +32,12 @@
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/softfloat.hpp"
 
-// Errors, checks and messages
-#include "kestrix2/core/check.hpp"
-#include "kestrix2/core/error.hpp"
-#include "kestrix2/core/logging.hpp"
-#include "kestrix2/core/trace.hpp"
+// Errors, memory, threads, files and the machine
+#include "kestrix2/core/utility.hpp"
 
-// Files, memory, threads and the machine
+// Algorithms, and storages of what they keep
 #include "kestrix2/core/algorithm.hpp"
-#include "kestrix2/core/configuration.hpp"
-#include "kestrix2/core/datafile.hpp"
-#include "kestrix2/core/filesystem.hpp"
-#include "kestrix2/core/memory.hpp"
-#include "kestrix2/core/parallel.hpp"
 #include "kestrix2/core/persistence.hpp"
-#include "kestrix2/core/system.hpp"
-#include "kestrix2/core/tls.hpp"
 
 // Interfaces of devices that this library does not use
 #include "kestrix2/core/cuda.hpp"

@@ -1,11 +1,27 @@
 // One rectangle for each object out of the many that a detector reports around it.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <vector>
 
 #include "kestrix2/core/types.hpp"
 
 namespace kx {
+
+// Whether two rectangles are of similar place and size: no side is farther from its counterpart than `eps` times the
+// mean of the smaller width and the smaller height.
+struct SimilarRects {
+    explicit SimilarRects(double eps_) : eps(eps_) {}
+    bool operator()(const Rect& a, const Rect& b) const {
+        const double delta = eps * (double(std::min(a.width, b.width)) + std::min(a.height, b.height)) * 0.5;
+        const auto isNear = [delta](double p, double q) { return std::abs(p - q) <= delta; };
+        return isNear(a.x, b.x) && isNear(a.y, b.y) && isNear(double(a.x) + a.width, double(b.x) + b.width) &&
+               isNear(double(a.y) + a.height, double(b.y) + b.height);
+    }
+
+    double eps;
+};
 
 // Replaces rectangles of similar place and size by their mean, and drops groups of `groupThreshold` or fewer, as well
 // as those within a larger group. `eps` is the tolerance relative to the size. A threshold of 0 changes nothing.

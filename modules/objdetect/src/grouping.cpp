@@ -70,15 +70,9 @@ private:
     std::vector<Node> nodes_;
 };
 
-bool similar(const Rect& a, const Rect& b, double eps) {
-    const double delta = eps * (double(std::min(a.width, b.width)) + std::min(a.height, b.height)) * 0.5;
-    const auto near = [delta](int64 p, int64 q) { return std::abs(p - q) <= delta; };
-    return near(a.x, b.x) && near(a.y, b.y) && near(int64(a.x) + a.width, int64(b.x) + b.width) &&
-           near(int64(a.y) + a.height, int64(b.y) + b.height);
-}
-
 // The class of each rectangle, in the order in which they appear. Chains of similar ones belong together.
 std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
+    const SimilarRects similar(eps);
     const auto sides = [](const Rect& r, double shift) {
         return Points<4>::Point{r.x + shift, r.y + shift, double(r.x) + r.width + shift,
                                 double(r.y) + r.height + shift};
@@ -101,7 +95,7 @@ std::vector<int> partition(const std::vector<Rect>& rects, double eps) {
             const auto first = static_cast<ptrdiff_t>(chain.size());
             others.takeWithin(sides(r, -reach), sides(r, reach), [&](size_t j) {
                 if (labels[j] >= 0) return true;
-                if (!similar(r, rects[j], eps)) return false;
+                if (!similar(r, rects[j])) return false;
                 labels[j] = count;
                 chain.push_back(j);
                 return true;

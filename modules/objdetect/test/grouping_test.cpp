@@ -48,6 +48,13 @@ TEST(Grouping, similar_rectangles_become_one) {
     }
 }
 
+TEST(Grouping, similar_rectangles_are_a_class) {
+    const std::vector<Rect> rects{{0, 0, 50, 50}, {21, 0, 50, 50}, {20, 0, 50, 50}, {10, 0, 50, 50}, {10, 0, 50, 61}};
+    std::vector<int> classes;
+    EXPECT_EQ(partition(rects, classes, SimilarRects(0.2)), 2);
+    EXPECT_EQ(classes, (std::vector<int>{0, 0, 0, 0, 1}));
+}
+
 // Sizes of all kinds, near each other and within each other, against a look at every pair.
 TEST(Grouping, many_rectangles) {
     RNG random(4);
