@@ -27,8 +27,8 @@ KX_API void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray 
 // `corrsize` and `ctype`, is the sum of the products of the template and of the pixels under it, when its pixel
 // `anchor` lies on pixel (x, y) of the image; (-1, -1) isn't the centre here. The template has one channel or those of
 // the image. With one channel, `corr` holds the sum over all of them plus `delta`, added one by one in its own type;
-// else each has its own, and `delta` is 0. Depths and border types may be any. Pixels that aren't finite, or huge beside
-// the others, change only the sums that see them.
+// else each has its own, and `delta` is 0. Depths and border types may be any, but for sums over channels in 16F and
+// for BORDER_TRANSPARENT. Pixels that aren't finite, or huge beside the others, change only the sums that see them.
 KX_API void crossCorr(const Mat& img, const Mat& templ, Mat& corr, Size corrsize, int ctype, Point anchor = Point(),
                       double delta = 0, int borderType = BORDER_DEFAULT);
 

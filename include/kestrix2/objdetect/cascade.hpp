@@ -76,7 +76,7 @@ public:
     void setMaskGenerator(const Ptr<BaseCascadeClassifier::MaskGenerator>& generator);
     Ptr<BaseCascadeClassifier::MaskGenerator> getMaskGenerator();
 
-    // Rewrites a file in the older layout.
+    // Rewrites a file in the older layout. Always false, for want of a text format: `haar_cvt::convert` does it.
     static bool convert(const String& oldCascade, const String& newCascade);
 
 private:
@@ -84,7 +84,8 @@ private:
 };
 
 namespace haar_cvt {
-// The same for a node of a file. False, with nothing written, if it has no window size.
+// The same from a node of a storage with a parser into one with an emitter (storage_text.hpp). False, with nothing
+// written, if the node has no window size.
 KX_API bool convert(const FileNode& oldRoot, FileStorage& newStorage);
 }  // namespace haar_cvt
 
