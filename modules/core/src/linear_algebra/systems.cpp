@@ -354,7 +354,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     if (factor != 1) {
         Mat scaled;
         src.convertTo(scaled, type, factor);
-        regular = solve(scaled, rhs, x, method | (is_normal ? DECOMP_NORMAL : 0));
+        regular = solve(scaled, rhs, x, method | DECOMP_NORMAL);
         x.convertTo(x, type, factor);
         return regular;
     }

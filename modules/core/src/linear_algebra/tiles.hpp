@@ -103,7 +103,6 @@ struct GroupingTile {
                 const f64x4 y = load<f64x4>(b + 4 * v);
                 unrolled<rows>([&](auto r) { sum[r][v] = fma(splat<f64x4>(a[r]), y, sum[r][v]); });
             });
-        if (use == Terms::Apart) detail::addSums(sum, place);
         detail::storeSums(sum, place);
     }
 };

@@ -158,7 +158,7 @@ double angle(Double2 y, Double2 x, bool left) {
 double sin(double x) { return x == 0 ? x : sine(reduced(x)).hi; }
 double cos(double x) { return cosine(reduced(x)).hi; }
 
-SinCos<double> sincos(double x) {
+SinCos sincos(double x) {
     const Angle a = reduced(x);
     return {x == 0 ? x : sine(a).hi, cosine(a).hi};
 }

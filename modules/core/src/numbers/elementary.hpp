@@ -11,16 +11,10 @@
 
 namespace kx::math {
 
-template <class T>
 struct SinCos {
-    T sin, cos;
+    double sin, cos;
 };
-
-SinCos<double> sincos(double x);
-inline SinCos<float> sincos(float x) {
-    const SinCos<double> r = sincos(static_cast<double>(x));
-    return {static_cast<float>(r.sin), static_cast<float>(r.cos)};
-}
+SinCos sincos(double x);
 
 #define KX_FUNCTION_OF_ONE(f) \
     double f(double x);       \

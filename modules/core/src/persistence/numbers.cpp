@@ -236,7 +236,7 @@ char* FileStorage::Impl::parseBase64(char* text, int indent, FileNode& collectio
                     const int number = v;
                     addNode(collection, "", FileNode::INT, &number, -1);
                 } else {
-                    const double number = static_cast<float>(v) == v ? static_cast<float>(v) : double(v);
+                    const double number = v;
                     addNode(collection, "", FileNode::REAL, &number, -1);
                 }
             });

@@ -102,10 +102,7 @@ RotatedRect fitBySquares(const CentredPoints& points) {
     const double tilt = -0.5 * math::atan2(g2, g1 - g0);
     const double t = std::abs(g2) > limit ? g2 / math::sin(-2 * tilt) : g1 - g0;
     const auto axis = [=](double v) { return std::abs(v) > limit ? std::sqrt(2 / std::abs(v)) : std::abs(v); };
-    double swapped = 90 + tilt * degrees;
-    if (swapped < -180) swapped += 360;
-    if (swapped > 360) swapped -= 360;
-    return points.ellipse(c, axis(g0 + g1 - t), axis(g0 + g1 + t), 0, swapped);
+    return points.ellipse(c, axis(g0 + g1 - t), axis(g0 + g1 + t), 0, 90 + tilt * degrees);
 }
 
 // a * x^2 + b * x * y + c * y^2 + d * x + e * y + f = 0

@@ -221,8 +221,10 @@ public:
         }
         for (int r = 0; r < count; r++, dst += dstStep) {
             const bool isHuge = writeRow(row(src[ksize - 1 + r]), row(src[r]), reinterpret_cast<D*>(dst), width);
-            if (isHuge && histories_.empty()) remember(src + r);
-            if (!histories_.empty()) forget(src + r);
+            if constexpr (std::is_floating_point_v<T>) {
+                if (isHuge && histories_.empty()) remember(src + r);
+                if (!histories_.empty()) forget(src + r);
+            }
         }
     }
 

@@ -70,7 +70,7 @@ std::vector<RowPair> pairRows(const FixedKernel& kernel) {
 
 // The sums of a block go to the line in the order in which they come about. Of one channel that is first the even, then
 // the odd elements.
-template <bool OneChannel, bool Saturating>
+template <bool OneChannel>
 void smoothRows(const uchar* const (&src)[2], LineBlock* line, int width, const std::vector<BytePair>& pairs) {
     for (int x = 0; x < width; x += 2 * kBlock, line += 2) {
         s16x16 low[4], high[4];  // of either row two blocks
@@ -81,18 +81,15 @@ void smoothRows(const uchar* const (&src)[2], LineBlock* line, int width, const 
             unrolled<4>([&](auto i) KX_INLINED {
                 const uchar* const p = src[i % 2] + x + i / 2 * kBlock;
                 u8x32 a = load<u8x32>(p + pair.first);
-                s16x16 l = Saturating ? s16x16{} : low[i], h = Saturating ? s16x16{} : high[i];
                 if (OneChannel) {
                     keep(a);
-                    l += mulAddPairs(a, first);
-                    h += mulAddPairs(a, second);
+                    low[i] += mulAddPairs(a, first);
+                    high[i] += mulAddPairs(a, second);
                 } else {
                     u8x32 b = load<u8x32>(p + pair.second);
                     pairUp(a, b);
-                    addProducts(l, h, a, b, first);
+                    addProducts(low[i], high[i], a, b, first);
                 }
-                low[i] = Saturating ? addSaturated(low[i], l) : l;
-                high[i] = Saturating ? addSaturated(high[i], h) : h;
             });
         }
         unrolled<2>([&](auto i) {
@@ -148,10 +145,8 @@ int sum(const FixedKernel& kernel) {
 
 void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, const FixedKernel& kernelY) {
     const int cn = dst.channels(), width = dst.cols * cn;
-    const bool one = addsNeighbours && cn == 1, saturates = sum(kernelX) * 255 > 65535;
-    constexpr decltype(&smoothRows<true, true>) lineKernels[2][2] = {
-        {smoothRows<false, false>, smoothRows<false, true>}, {smoothRows<true, false>, smoothRows<true, true>}};
-    const auto smoothLine = lineKernels[one][saturates];
+    const bool one = addsNeighbours && cn == 1;
+    const auto smoothLine = one ? smoothRows<true> : smoothRows<false>;
     const std::vector<BytePair> bytePairs = pairBytes(kernelX, cn);
     const std::vector<RowPair> rowPairs = pairRows(kernelY);
     const int offset = (sum(kernelY) + 1) * 32768;  // what the lines lack, and a half

@@ -10,7 +10,7 @@ template <class S, class D>
 class RowFilter : public BaseRowFilter {
 public:
     RowFilter(const Mat& kernel, int anchor_, int symmetryType = 0, D start_ = std::is_integral_v<D> ? D(0) : D(-0.0))
-        : taps(tapsOf<D>(kernel)), symmetry(std::is_integral_v<D> ? symmetryType & anySymmetry : 0), start(start_) {
+        : taps(tapsOf<D>(kernel)), symmetry(symmetryType & anySymmetry), start(start_) {
         ksize = static_cast<int>(taps.size());
         anchor = anchor_;
     }
@@ -22,10 +22,10 @@ public:
                      [&](auto& sums, ptrdiff_t i) KX_INLINED {
                          sums.start(start);
                          const S *p = s + i, *q = p + last;
-                         if (symmetry & KERNEL_SYMMETRICAL) {
+                         if (std::is_integral_v<D> && symmetry & KERNEL_SYMMETRICAL) {
                              for (int k = 0; k < ksize / 2; k++, p += cn, q -= cn) sums.addBoth(taps[k], p, q);
                              sums.add(taps[ksize / 2], p);
-                         } else if (symmetry) {
+                         } else if (std::is_integral_v<D> && symmetry) {
                              for (int k = 0; k < ksize / 2; k++, p += cn, q -= cn) sums.addDifference(taps[k], p, q);
                          } else {
                              for (int k = 0; k < ksize; k++, p += cn) sums.add(taps[k], p);

@@ -160,7 +160,7 @@ public:
     explicit Enlarger(int width) : column_(width / 2 + 32), row_(width + 32) {}
 
     const float* row(const Mat& image, int y) {
-        const int last = image.rows - 1, middle = y / 2 > last ? last : y / 2, n = image.cols;
+        const int last = image.rows - 1, middle = y / 2, n = image.cols;
         const float *const b = image.ptr<float>(middle), *const c = image.ptr<float>(std::min(middle + 1, last));
         float* const v = column_.data() + 8;
         if (y % 2 == 0) {
