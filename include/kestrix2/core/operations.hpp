@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <type_traits>
+#include <utility>
 #include <vector>
 
 #include "kestrix2/core/arithm.hpp"
@@ -22,7 +24,8 @@ namespace kx {
 // Finds the classes of elements that belong together: those for which the predicate holds, and chains of them. Returns
 // how many there are; `labels` receives the class of each element, numbered in the order in which they appear. The
 // predicate is asked about every pair, both ways round.
-template <class T, class Predicate>
+template <class T, class Predicate,
+          std::enable_if_t<std::is_invocable_r_v<bool, Predicate&, const T&, const T&>, int> = 0>
 int partition(const std::vector<T>& vec, std::vector<int>& labels, Predicate predicate) {
     std::vector<size_t> parents(vec.size());  // an earlier element of the same class, or itself
     for (size_t i = 0; i < vec.size(); i++) parents[i] = i;
@@ -41,9 +44,10 @@ int partition(const std::vector<T>& vec, std::vector<int>& labels, Predicate pre
     for (size_t i = 0; i < vec.size(); i++) labels[i] = parents[i] == i ? count++ : labels[parents[i]];
     return count;
 }
-template <class Predicate>  // two vectors of one type would fit `std::partition` as well
+// Two vectors of one type would fit `std::partition` as well.
+template <class Predicate, std::enable_if_t<std::is_invocable_r_v<bool, Predicate&, int, int>, int> = 0>
 int partition(const std::vector<int>& vec, std::vector<int>& labels, Predicate predicate) {
-    return partition<int, Predicate>(vec, labels, predicate);
+    return kx::partition<int, Predicate>(vec, labels, std::move(predicate));
 }
 
 }  // namespace kx

@@ -132,10 +132,11 @@ void sortRows(const Mat& src, const Mat& dst, bool descending) {
     for (int y = 0; y < src.rows; y++) {
         const T* const row = src.ptr<T>(y);
         const auto read = [&](Item& item, int i) {
+            const Key<T> key = keyOf(row[i]);
             if constexpr (places)
-                item = {keyOf<T>(row[i] + T(0)), i};
+                item = {static_cast<Key<T>>(key + (std::is_floating_point_v<T> && key == keyOf(T(-0.0)))), i};
             else
-                item = keyOf(row[i]);
+                item = key;
         };
         int numbers = 0;
         if constexpr (std::is_integral_v<T>)
