@@ -281,7 +281,7 @@ void compute(const Operands<T, D>& rows, const Op& op) {
             std::copy(a + x, a + n, restA);
             std::copy(b + x, b + n, restB);
             computeVectors<W, Block>(restA, restB, restD, f);
-            std::copy(restD, restD + n - x, d + x);
+            std::copy(restD, restD + (n - x), d + x);
         }
         if constexpr (Block > 1)
             for (int k = 0; k < width - n; k++)

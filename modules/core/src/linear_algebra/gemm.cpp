@@ -210,7 +210,7 @@ bool multiplyAcross(const MatrixLines& vector, const MatrixLines& lines, int len
             unrolled<sums - 1>([&](auto s) { sum[0][v] += sum[s + 1][v]; });
             simd::store(total + 4 * v, sum[0][v]);
         });
-        store(done, i + together - done, total + done - i);
+        store(done, i + together - done, total + (done - i));
     }
     return true;
 }

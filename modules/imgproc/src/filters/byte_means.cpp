@@ -155,7 +155,7 @@ void meanOfFew(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
     const u16x16 first = splat<u16x16>(isNine ? 0 : mean.offset);
     std::vector<SumBlock> sums(isNine ? 2 * blocks : blocks, SumBlock{{first, first}, {first, first}});
     std::vector<SumBlock> ring(blocks * ksize.height);
-    AutoBuffer<uchar> nowhere(blocks * kPiece);
+    AutoBuffer<uchar> nowhere((blocks + Batch::size) * kPiece);  // and room for the last block of each row
 
     int slot = 0;  // of the ring
     for (int y = 0; y < end; y += Batch::size) {
@@ -173,10 +173,9 @@ void meanOfFew(const PaddedRows& rows, Mat& dst, Size ksize, int firstRow) {
             std::copy_n(out, Batch::size, batch.dst);
             kernel(batch, x, std::min(pieceEnd, whole), sums.data(), ksize.width, cn, mean);
             if (pieceEnd <= whole) return;
-            uchar last[Batch::size][kPiece];
-            for (int r = 0; r < Batch::size; r++) batch.dst[r] = last[r] - whole;
+            for (int r = 0; r < Batch::size; r++) batch.dst[r] = nowhere.data() + (r + 1) * kPiece;
             kernel(batch, whole, pieceEnd, sums.data(), ksize.width, cn, mean);
-            for (int r = 0; r < Batch::size; r++) std::memcpy(out[r] + whole, last[r], width - whole);
+            for (int r = 0; r < Batch::size; r++) std::memcpy(out[r] + whole, batch.dst[r] + whole, width - whole);
         });
     }
 }

@@ -21,8 +21,8 @@ void toPlaces(const float* x, const float* y, int n, Place* places, ushort* frac
     std::copy(x + whole * (y ? 1 : 2), x + n * (y ? 1 : 2), lastX);
     if (y) std::copy(y + whole, y + n, lastY);
     toPlaces(lastX, y ? lastY : nullptr, placeStep, lastPlaces, fractions ? lastFractions : nullptr);
-    std::copy(lastPlaces, lastPlaces + n - whole, places + whole);
-    if (fractions) std::copy(lastFractions, lastFractions + n - whole, fractions + whole);
+    std::copy(lastPlaces, lastPlaces + (n - whole), places + whole);
+    if (fractions) std::copy(lastFractions, lastFractions + (n - whole), fractions + whole);
 }
 
 }  // namespace kx
