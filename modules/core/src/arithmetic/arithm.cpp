@@ -98,7 +98,7 @@ void runInBlocks(const Operation& op, const Mat& src1, const Mat& src2, const Ma
         }
     };
     const Mat& second = op.scalar ? src1 : src2;
-    const size_t sizes[] = {src1.elemSize(), second.elemSize(), esz, 1};
+    const size_t sizes[] = {src1.elemSize(), second.elemSize(), esz, masked};
     forRows(
         [&](const Rows<4>& p) {
             if (p.width <= static_cast<int>(length)) return runRows(p);
@@ -224,7 +224,7 @@ bool runDirectly(InputArray _src1, InputArray _src2, OutputArray _dst, const Bin
         height = 1;
     }
     if (width > INT_MAX) return false;
-    kernel(a.data, a.step, b.data, b.step, d.data, d.step, static_cast<int>(width), height, params);
+    if (width > 0) kernel(a.data, a.step, b.data, b.step, d.data, d.step, static_cast<int>(width), height, params);
     return true;
 }
 

@@ -231,6 +231,10 @@ void integral(InputArray _src, OutputArray _sum, OutputArray _sqsum, OutputArray
     };
     const Mat sum = createOutput(_sum, rows, cols, KX_MAKETYPE(sdepth, cn), {&src});
     const Mat sqsum = create(_sqsum, sqdepth), tilted = create(_tilted, sdepth);
+    if (src.empty()) {
+        for (Mat m : {sum, sqsum, tilted}) m = Scalar();
+        return;
+    }
     kernel(src.data, src.step, sum.data, sum.step, sqsum.data, sqsum.step, tilted.data, tilted.step, src.cols, src.rows,
            cn);
 }

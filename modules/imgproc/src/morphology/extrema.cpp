@@ -48,7 +48,7 @@ void alongRowsOf(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
     using T = typename Op::Value;
     for (; count > 0; count--, src += srcStep, dst += dstStep) {
         const T* from = reinterpret_cast<const T*>(src);
-        T *to = reinterpret_cast<T*>(room), *other = to + n + (ksize - 1) * stride;
+        T *to = reinterpret_cast<T*>(room), *other = room ? to + n + (ksize - 1) * stride : nullptr;
         int window = 1;
         for (; ksize > 4 * window; window *= 4) {
             combine<Op, 4>(from, to, n + (ksize - 4 * window) * stride, window * stride, 3 * window * stride);

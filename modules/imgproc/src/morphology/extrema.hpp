@@ -12,7 +12,7 @@ namespace kx {
 // Lengths and strides count values, steps bytes.
 struct Extrema {
     // For each of `count` rows, dst[i] is made of src[i], src[i + stride], ... `ksize` values in all. `room` holds
-    // twice the values read of a row.
+    // twice the values read of a row; up to a ksize of 4 it may be null.
     void (*alongRows)(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int count, int n, int stride,
                       int ksize, uchar* room);
 

@@ -55,6 +55,7 @@ void subtractNeighbours(const Mat& _src, Mat& dst, int dy, int dx) {
     const Size size(std::max(src.cols - dx, 0), std::max(src.rows - dy, 0));
     KX_Assert(src.depth() == KX_32F && dst.type() == src.type());
     KX_Assert(dst.rows >= size.height && dst.cols >= size.width);
+    if (size.empty()) return;
     for (int y = 0; y < size.height; y++) {
         const float *const v = src.ptr<float>(y), *const next = src.ptr<float>(y + dy) + dx * src.channels();
         float* const out = dst.ptr<float>(y);
