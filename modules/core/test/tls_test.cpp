@@ -120,8 +120,11 @@ TEST(Tls, AnUnloadedLibraryHoldsNothing) {
     std::filesystem::remove(copy);
     ASSERT_TRUE(handle) << dlerror();
     EXPECT_EQ(reinterpret_cast<int (*)()>(dlsym(handle, "_ZN2kx5utils11getThreadIDEv"))(), 0);
-    void* const block = reinterpret_cast<void* (*)(size_t)>(dlsym(handle, "_ZN2kx10fastMallocEm"))(64 << 20);
-    reinterpret_cast<void (*)(void*)>(dlsym(handle, "_ZN2kx8fastFreeEPv"))(block);
+    void* block;
+    std::thread([&] {  // whose heap has no room for the block: it gets a mapping of its own
+        block = reinterpret_cast<void* (*)(size_t)>(dlsym(handle, "_ZN2kx10fastMallocEm"))(64 << 20);
+        reinterpret_cast<void (*)(void*)>(dlsym(handle, "_ZN2kx8fastFreeEPv"))(block);
+    }).join();
     dlclose(handle);
     EXPECT_EQ(nextKey(), before);
     unsigned char resident;
