@@ -187,6 +187,13 @@ TEST(DistanceTransform, FindsTheNearestZero) {
             }
 }
 
+TEST(DistanceTransform, IsExactInWidePictures) {
+    Mat src(1, 9000, KX_8U, Scalar(1)), dst;
+    src.colRange(6000, 6050) = Scalar(0);
+    distanceTransform(src, dst);
+    for (int x = 0; x < src.cols; x++) ASSERT_EQ(dst.at<float>(x), std::max({6000 - x, x - 6049, 0})) << x;
+}
+
 TEST(DistanceTransform, ReportsTheLongestWithoutAnyZero) {
     const Mat src(5, 70, KX_8U, Scalar(1));
     const auto everywhere = [](const Mat& m, double v) { return countNonZero(m != v) == 0; };

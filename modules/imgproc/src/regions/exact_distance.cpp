@@ -18,7 +18,7 @@ namespace {
 
 constexpr int kFarthest = 254;  // neighbour that is tried: the next one's square still fits 16 bits
 constexpr int kPadding = kFarthest + 33;
-constexpr float kInfinity = 1e15f;  // the square of a distance in a column without zeros
+constexpr double kInfinity = 1e15f;  // the square of a distance in a column without zeros
 
 // Finds the distances of 32 pixels at a time from the squares of their columns' distances, which are padded on both
 // sides; the largest value stands for more than 255. Returns false if zeros are too far away.
@@ -51,24 +51,25 @@ bool tryNeighbours(const uint16_t* squares, float* dst, int width) {
     return true;
 }
 
-// The lower envelope of the parabolas (x - i)^2 + heights[i].
+// The lower envelope of the parabolas (x - i)^2 + heights[i]. In doubles, as floats don't hold the squares of places
+// beyond 4096.
 class Envelope {
 public:
-    explicit Envelope(int width) : squares_(width), halfReciprocals_(width), lowest_(width + 1), start_(width + 2) {
+    explicit Envelope(int width) : squares_(width), halfReciprocals_(width), start_(width + 2), lowest_(width + 1) {
         for (int i = 0; i < width; i++) {
-            squares_[i] = static_cast<float>(int64_t(i) * i);
-            halfReciprocals_[i] = i > 0 ? static_cast<float>(0.5 / i) : 0;
+            squares_[i] = static_cast<double>(int64_t(i) * i);
+            halfReciprocals_[i] = i > 0 ? 0.5 / i : 0;
         }
     }
 
-    void measure(const float* heights, float* dst, int width) {
+    void measure(const double* heights, float* dst, int width) {
         int k = 0;
         lowest_[0] = 0;
         start_[0] = -kInfinity;
         start_[1] = kInfinity;
         for (int x = 1; x < width; x++) {
-            const float height = heights[x] + squares_[x];
-            float
+            const double height = heights[x] + squares_[x];
+            double
                 start;  // where this parabola dips below the last one; if that is before the last one's start, drop it
             for (;; k--) {
                 const int p = lowest_[k];
@@ -82,16 +83,15 @@ public:
         }
         k = 0;
         for (int x = 0; x < width; x++) {
-            while (start_[k + 1] < static_cast<float>(x)) k++;
+            while (start_[k + 1] < x) k++;
             const int p = lowest_[k];
-            dst[x] = std::sqrt(squares_[std::abs(x - p)] + heights[p]);
+            dst[x] = std::sqrt(static_cast<float>(squares_[std::abs(x - p)] + heights[p]));
         }
     }
 
 private:
-    std::vector<float> squares_, halfReciprocals_;
+    std::vector<double> squares_, halfReciprocals_, start_;
     std::vector<int> lowest_;
-    std::vector<float> start_;
 };
 
 // From the distances to zeros in a row's columns to those in the next row.
@@ -125,7 +125,7 @@ void measure(const Mat& src, const Mat& dst) {
     }
 
     std::vector<uint16_t> squares(size_t(width) + 2 * kPadding, 65535);
-    std::vector<float> heights(width);
+    std::vector<double> heights(width);
     Envelope envelope(width);
     for (int y = 0; y < src.rows; y++) {
         float* const to = reinterpret_cast<float*>(result(y));
@@ -134,7 +134,7 @@ void measure(const Mat& src, const Mat& dst) {
         nearerSquares(above.data(), below.data(), squares.data() + kPadding, width);
         if (tryNeighbours(squares.data() + kPadding, to, width)) continue;
         for (int x = 0; x < width; x++) {
-            const float d = static_cast<float>(below[x]);
+            const double d = below[x];
             heights[x] = below[x] == none ? kInfinity : d * d;
         }
         envelope.measure(heights.data(), to, width);
