@@ -43,7 +43,11 @@ Mat edgesOf(const Mat& dx, const Mat& dy, double low, double high, bool squared)
             const int sign = (g[1] < 0) != (g[2] < 0) ? -1 : 1;
             const int i = across ? 0 : 1, j = across ? 1 : down ? 0 : sign;
             const double before = gradient(y - i, x - j)[0], after = gradient(y + i, x + j)[0];
-            if (g[0] > low && g[0] > before && (across || down ? g[0] >= after : g[0] > after))
+            // On a diagonal one of several equal lengths stays, also if they follow each other closely.
+            const double previous = std::max(gradient(y - 1, x)[0], gradient(y, x - j)[0]),
+                         next = std::max(gradient(y + 1, x)[0], gradient(y, x + j)[0]);
+            const bool counts = across || down || next < g[0] || (next == g[0] && previous == g[0]);
+            if (g[0] > low && g[0] > before && (counts ? g[0] >= after : g[0] > after))
                 edges(y, x) = g[0] > high ? 255 : 1;
         }
     for (bool changed = true; changed;) {
@@ -93,6 +97,19 @@ TEST(Canny, HardEdgesAreOnePixelWide) {
     EXPECT_EQ(countNonZero(edges), 0);
     Canny(Mat(20, 20, KX_8U, Scalar(9)), edges, -5, -5);
     EXPECT_EQ(countNonZero(edges), 0);
+}
+
+TEST(Canny, SoftDiagonalEdgesStay) {
+    for (const int width : {1, 3, 5, 6, 9}) {
+        Mat image(40, 40, KX_8U), edges;
+        for (int y = 0; y < 40; y++)
+            for (int x = 0; x < 40; x++) image.at<uchar>(y, x) = 7 * std::clamp(x + y - 35, 0, width + 1);
+        for (int turn = 0; turn < 4; turn++) {
+            Canny(image, edges, 10, 20);
+            EXPECT_EQ(countNonZero(edges.row(20)), 1) << width << ' ' << turn;
+            rotate(image, image, ROTATE_CLOCKWISE);
+        }
+    }
 }
 
 TEST(Canny, LongestGradientsDontOverflow) {

@@ -136,8 +136,12 @@ void suppress(const Length* above, const Length* row, const Length* below, const
             const V second =
                 select(sector.horizontal, load<V>(r + 1),
                        select(sector.vertical, load<V>(b), select(sector.falling, load<V>(b - 1), load<V>(b + 1))));
-            // Along an axis the second one may be as long.
-            const V rival = max(first, second + (sector.horizontal | sector.vertical));
+            // Of two equal lengths the first one stays. On a diagonal other pixels lie between, and a run of equal ones
+            // keeps its second: without it an edge would vanish, with the first it would be thick.
+            const V before = max(load<V>(a), select(sector.falling, load<V>(r + 1), load<V>(r - 1)));
+            const V between = max(load<V>(b), select(sector.falling, load<V>(r - 1), load<V>(r + 1)));
+            const auto firstOfTwo = (between < length) | ((between == length) & (before == length));
+            const V rival = max(first, second + (sector.horizontal | sector.vertical | firstOfTwo));
             const auto stays = (length > rival) & (length > low), exceeds = length > high;
             strongBits |= uint64_t(bits(stays & exceeds)) << i;
             weakBits |= uint64_t(bits(stays & ~exceeds)) << i;
