@@ -100,6 +100,28 @@ TEST(GaussianBlur, KeepsPlainImagesNearly) {
             }
 }
 
+// Threads and tiles blur an image part by part, also in place.
+TEST(GaussianBlur, OfAPartIsThatPartOfTheWhole) {
+    for (const Size size : {Size(150, 40), Size(150, 1)})
+        for (int type : {KX_8UC1, KX_8UC3, KX_8UC(5), KX_32FC1})
+            for (const Size ksize : {Size(3, 3), Size(9, 1), Size(21, 61)})
+                for (int border : borders) {
+                    if (border == BORDER_WRAP && type == KX_32FC1) continue;
+                    Mat image, whole;
+                    noise({size.height, size.width}, KX_8UC(KX_MAT_CN(type))).convertTo(image, type);
+                    GaussianBlur(image, whole, ksize, 0, 0, border);
+                    for (const Rect& place :
+                         {Rect(0, 0, 70, 30), Rect(9, 3, 140, 5), Rect(149, 0, 1, 40), Rect(3, 39, 90, 1)}) {
+                        const Rect part = size.height > 1 ? place : Rect(place.x, 0, place.width, 1);
+                        Mat changed = image.clone(), expected = image.clone();
+                        Mat view = changed.colRange(part.x, part.br().x).rowRange(part.y, part.br().y);
+                        whole(part).copyTo(expected(part));
+                        GaussianBlur(view, view, ksize, 0, 0, border);
+                        ASSERT_TRUE(same(changed, expected)) << type << ksize << border << part;
+                    }
+                }
+}
+
 TEST(GaussianBlur, MakesAGaussianOfAnEdge) {
     for (auto [n, sigma] :
          {std::pair(9, 1.), {23, 3.5}, {43, 7.}, {173, 47.75}, {301, 50.}, {661, 110.}, {175, 129.}}) {
@@ -294,9 +316,9 @@ TEST(Smoothing, ViewsSeeWhatLiesAroundThem) {
         Mat whole, dst;
         f(image, whole, BORDER_REFLECT);
         f(image(place), dst, BORDER_REFLECT);
-        EXPECT_LE(norm(whole(place), dst, NORM_INF), 1);  // bytes are blurred more exactly in a whole image
+        EXPECT_TRUE(same(whole(place), dst));
         f(image.row(9), dst, BORDER_REFLECT);
-        EXPECT_LE(norm(whole.row(9), dst, NORM_INF), 1);
+        EXPECT_TRUE(same(whole.row(9), dst));
         f(image(place).clone(), whole, BORDER_REFLECT);
         f(image(place), dst, BORDER_REFLECT | BORDER_ISOLATED);
         EXPECT_TRUE(same(whole, dst));

@@ -60,10 +60,10 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     const Mat src = _src.getMat();
     KX_Assert(src.dims <= 2);
     const int depth = src.depth();
-    const bool alone = (borderType & BORDER_ISOLATED) || !src.isSubmatrix();
-    if ((borderType & ~BORDER_ISOLATED) != BORDER_CONSTANT && alone) {
-        if (src.rows == 1) ksize.height = 1;
-        if (src.cols == 1) ksize.width = 1;
+    if ((borderType & ~BORDER_ISOLATED) != BORDER_CONSTANT) {
+        const Size whole = WholeImage(src, borderType).size;
+        if (whole.height == 1) ksize.height = 1;
+        if (whole.width == 1) ksize.width = 1;
     }
     if (ksize == Size(1, 1)) return _src.copyTo(_dst);
 
@@ -78,7 +78,7 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     const bool sameKernel =
         ksize.width == ksize.height && std::abs(sigmaX - sigmaY) < std::numeric_limits<double>::epsilon();
 
-    if (depth != KX_8U || !alone) {
+    if (depth != KX_8U) {
         const Mat kernelX = getGaussianKernel(ksize.width, sigmaX, std::max(depth, KX_32F));
         const Mat kernelY = sameKernel ? kernelX : getGaussianKernel(ksize.height, sigmaY, std::max(depth, KX_32F));
         return sepFilter2D(src, _dst, depth, kernelX, kernelY, Point(-1, -1), 0, borderType);
@@ -86,7 +86,7 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     if (src.empty()) return _src.copyTo(_dst);
     const FixedKernel kernelX = fixedKernel(ksize.width, sigmaX);
     const FixedKernel kernelY = sameKernel ? kernelX : fixedKernel(ksize.height, sigmaY);
-    PaddedRows rows(src, ksize, Point(ksize.width / 2, ksize.height / 2), borderType | BORDER_ISOLATED);
+    PaddedRows rows(src, ksize, Point(ksize.width / 2, ksize.height / 2), borderType);
     Mat dst = createOutput(_dst, src.rows, src.cols, src.type(), {&rows.source});
     smoothFixed(rows, dst, kernelX, kernelY);
 }
