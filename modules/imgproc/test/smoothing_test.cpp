@@ -289,6 +289,11 @@ TEST(GaussianBlur, FollowsItsSigmas) {
     const Mat kernel = getGaussianKernel(9);
     EXPECT_NEAR(sum(kernel)[0], 1, 1e-15);
     EXPECT_NEAR(kernel.at<double>(6) / kernel.at<double>(4), std::exp(-4 / (2 * 1.7 * 1.7)), 1e-15);
+    for (int type : {KX_32F, KX_64F})
+        for (double sigma : {1e-200, 0.01, 0.0131, 0.037}) {  // the nearest weights vanish, or nearly
+            const Mat_<double> narrow = getGaussianKernel(4, sigma, type);
+            EXPECT_LT(norm(narrow, Mat_<double>{{0}, {0.5}, {0.5}, {0}}), 1e-7) << narrow;
+        }
 
     const Mat src = noise({30, 40}, KX_16UC3);
     Mat dst, expected;

@@ -33,6 +33,10 @@ void fillKernel(Mat& kernel, double sigma) {
         weights[i] = static_cast<T>(small ? small[i] : math::exp(scale * x * x));
         sum = sum + weights[i];
     }
+    if (sum < DBL_MIN) {  // no weight has a middle of its own, and the nearest two vanish too
+        weights[n / 2 - 1] = weights[n / 2] = T(0.5);
+        sum = 1;
+    }
     for (int i = 0; i < n; i++) weights[i] = static_cast<T>(weights[i] * (1 / sum));
 }
 
