@@ -114,7 +114,7 @@ TEST(Remap, ChannelsAlike) {
     }
 }
 
-// Pixels whose neighbours lie outside stay as they are; wide neighbourhoods only need the pixel itself.
+// Places outside leave pixels as they are. Neighbours may lie there.
 TEST(Remap, TransparentBorder) {
     const Mat src(9, 9, KX_8U, Scalar(7));
     const Mat map = Mat_<Point2f>{{{-1, 4}, {0, 0}, {7.5f, 7.5f}, {8, 4}, {4, 8}, {9, 4}, {NAN, 4}, {4, 1e30f}}};
@@ -122,7 +122,7 @@ TEST(Remap, TransparentBorder) {
         int interpolation;
         std::vector<uchar> expected;
     } cases[] = {{INTER_NEAREST, {1, 7, 7, 7, 7, 1, 1, 1}},
-                 {INTER_LINEAR, {1, 7, 7, 1, 1, 1, 1, 1}},
+                 {INTER_LINEAR, {1, 7, 7, 7, 7, 1, 1, 1}},
                  {INTER_CUBIC, {1, 7, 7, 7, 7, 1, 1, 1}},
                  {INTER_LANCZOS4, {1, 7, 7, 7, 7, 1, 1, 1}}};
     for (const auto& c : cases)
@@ -135,6 +135,23 @@ TEST(Remap, TransparentBorder) {
         }
 }
 
+// Between pictures that are laid side by side, nothing is missing.
+TEST(Remap, TilesJoin) {
+    for (int depth : {KX_8U, KX_16U, KX_16S, KX_32F, KX_64F})
+        for (int cn = 1; cn <= 4; cn++)
+            for (int interpolation : interpolations) {
+                const Mat tile(20, 70, KX_MAKETYPE(depth, cn), Scalar::all(7));
+                Mat mosaic(40, 140, tile.type(), Scalar());
+                for (int i = 0; i < 4; i++) {
+                    const Mat m = Mat_<double>{{1, 0, i % 2 * 70 - 0.4}, {0, 1, i / 2 * 20 - 0.7}};
+                    warpAffine(tile, mosaic, m, mosaic.size(), interpolation, BORDER_TRANSPARENT);
+                }
+                mosaic = mosaic(Rect(0, 0, 139, 39));
+                EXPECT_LT(norm(mosaic, Mat(mosaic.size(), mosaic.type(), Scalar::all(7)), NORM_INF), 1e-5)
+                    << typeToString(tile.type()) << ", " << interpolation;
+            }
+}
+
 // A pixel that is moved by whole pixels doesn't depend on its neighbours, whatever they or the border are.
 TEST(Remap, WholePixels) {
     Mat_<float> src(20, 100);
@@ -144,15 +161,13 @@ TEST(Remap, WholePixels) {
         for (int borderType : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_TRANSPARENT})
             for (float border : {NAN, -FLT_MAX, 5.f}) {
                 SCOPED_TRACE(testing::Message() << interpolation << ", " << borderType << ", " << border);
-                const bool isTransparent = borderType == BORDER_TRANSPARENT, isLinear = interpolation == INTER_LINEAR;
-                const int missing = isTransparent && isLinear;  // they have no neighbours
                 Mat expected(src.size(), KX_32F, Scalar(border)), affine = expected.clone(),
                                                                   perspective = affine.clone();
                 if (borderType == BORDER_REPLICATE) {
                     copyMakeBorder(src, expected, 0, 2, 3, 0, borderType);
                     expected = expected(Rect(0, 2, 100, 20));
                 } else {
-                    src(Rect(0, 2, 97, 18 - missing)).copyTo(expected(Rect(3, 0, 97, 18 - missing)));
+                    src(Rect(0, 2, 97, 18)).copyTo(expected(Rect(3, 0, 97, 18)));
                 }
                 warpAffine(src, affine, m.rowRange(0, 2), Size(), interpolation, borderType, Scalar(border));
                 warpPerspective(src, perspective, m, Size(), interpolation, borderType, Scalar(border));

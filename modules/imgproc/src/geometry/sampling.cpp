@@ -36,7 +36,7 @@ void nearest(const Sampler& s, const Place* places, const ushort*, int n, uchar*
     // Copies, as writing a pixel might change the sampler for all that the compiler knows.
     const uchar* const data = s.data;
     const size_t step = s.step, esz = Size ? Size : s.elemSize;
-    const unsigned width = s.copiedWidth, height = s.copiedHeight;
+    const unsigned width = s.width, height = s.height;
     const int borderType = s.borderType;
     for (int begin = 0, end; begin < n; begin = end) {
         end = std::min(begin + 64, n);
@@ -92,8 +92,8 @@ void interpolateAcrossBorder(const Sampler& s, int x, int y, const typename Weig
     if (borderType == BORDER_TRANSPARENT) {
         const bool isInside =
             unsigned(x + W::before) < unsigned(s.width) && unsigned(y + W::before) < unsigned(s.height);
-        if (taps == 2 || !isInside) return;
-        borderType = BORDER_REFLECT_101;
+        if (!isInside) return;
+        borderType = taps == 2 ? BORDER_REPLICATE : BORDER_REFLECT_101;
     }
     const T* const border = reinterpret_cast<const T*>(s.border);
     if (borderType == BORDER_CONSTANT && (x >= s.width || x + taps <= 0 || y >= s.height || y + taps <= 0))
@@ -206,10 +206,6 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
     kernel = fast ? fast : general;
     const bool isLinear = takesFractions && general == interpolator(INTER_LINEAR, src.depth());
     if (isLinear && fast && src.depth() == KX_8U) copy = kernel;  // the same bytes, as fast beside borders
-    // Linear interpolation leaves out what has no right or lower neighbour, even if that doesn't count.
-    const bool needsNeighbours = isLinear && borderType == BORDER_TRANSPARENT;
-    copiedWidth = width - needsNeighbours;
-    copiedHeight = height - needsNeighbours;
     // Wide neighbourhoods are summed as differences from it, whatever the border.
     scalarToRawData(borderType == BORDER_CONSTANT ? borderValue : Scalar(), border, KX_MAKETYPE(src.depth(), 4),
                     channels);

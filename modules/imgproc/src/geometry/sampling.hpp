@@ -38,7 +38,6 @@ public:
     bool takesFractions;                                       // else the places are those of the nearest pixels
     SampleFunc kernel, general;                                // the latter takes any place in any image
     SampleFunc copy;                                           // takes whole pixels
-    int copiedWidth, copiedHeight;                             // from this part of the image
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
 
 private:
