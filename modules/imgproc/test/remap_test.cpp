@@ -203,6 +203,10 @@ TEST(Remap, FormsOfMaps) {
         x.resize(0);  // keeps its memory
         convertMaps(pairs, x, places, fractions);
         expectSame(places, fractions);
+        remap(src, expected, places, fractions, INTER_NEAREST, BORDER_REFLECT);
+        convertMaps(places, fractions, x, noArray(), KX_16SC2, true);
+        remap(src, dst, x, noArray(), INTER_NEAREST, BORDER_REFLECT);
+        EXPECT_TRUE(same(dst, expected));
     }
 }
 

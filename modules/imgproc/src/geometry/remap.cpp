@@ -71,7 +71,7 @@ void convertMaps(InputArray _map1, InputArray _map2, OutputArray _dstmap1, Outpu
     if (dstm1type <= 0) dstm1type = fromFixed ? KX_32FC2 : KX_16SC2;
     KX_Assert(dstm1type == KX_16SC2 || dstm1type == KX_32FC1 || dstm1type == KX_32FC2);
     const bool toFixed = dstm1type == KX_16SC2, toPlanes = dstm1type == KX_32FC1;
-    const bool readsFractions = holdsFractions(map2.type()) && (toPlanes || !nninterpolate);
+    const bool readsFractions = holdsFractions(map2.type());
 
     Mat dst1 = createOutput(_dstmap1, map1, dstm1type, {&map1, &map2}), dst2;
     if (toPlanes || (toFixed && !nninterpolate))
@@ -88,6 +88,7 @@ void convertMaps(InputArray _map1, InputArray _map2, OutputArray _dstmap1, Outpu
                 auto* const dstPlaces = reinterpret_cast<Place*>(data[2]);
                 auto* const dstFractions = reinterpret_cast<ushort*>(data[3]);
                 if (!fromFixed) return toPlaces(x, fromPlanes ? y : nullptr, n, dstPlaces, dstFractions);
+                if (fractions && nninterpolate) return toNearest(places, fractions, n, dstPlaces);
                 std::copy(places, places + n, dstPlaces);
                 if (fractions)
                     std::copy(fractions, fractions + n, dstFractions);
