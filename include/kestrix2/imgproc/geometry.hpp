@@ -40,7 +40,9 @@ KX_API void warpPerspective(InputArray src, OutputArray dst, InputArray matrix, 
                             const Scalar& borderValue = Scalar());
 
 // Matrices for warps, of 64F: a turn by `angle` degrees (counter-clockwise) around `center` and a scaling; or what
-// leads from 3 points to 3 others, from 4 points to 4 others, found by a method of `solve`.
+// leads from 3 points to 3 others, from 4 points to 4 others, found by a method of `solve`. The middle of an image is
+// ((cols - 1) / 2., (rows - 1) / 2.). Arrays of points have 32F. The last of 9 elements is 1 unless (0, 0) lies on
+// the horizon.
 KX_API Mat getRotationMatrix2D(Point2f center, double angle, double scale = 1);
 KX_API Mat getAffineTransform(const Point2f* src, const Point2f* dst);
 KX_API Mat getAffineTransform(InputArray src, InputArray dst);

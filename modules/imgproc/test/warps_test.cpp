@@ -155,6 +155,20 @@ TEST(WarpMatrices, FromPoints) {
         EXPECT_NEAR(sum(1) / sum(2), places[i].y, 1e-3);
     }
 
+    // The sides of a road, which meet in row 0
+    for (float scale : {1.f, 0.3f})
+        for (int method : {DECOMP_LU, DECOMP_SVD, DECOMP_QR}) {
+            const Point2f road[] = {Point2f(160, 240) * scale, Point2f(480, 240) * scale, Point2f(640, 480) * scale,
+                                    Point2f(0, 480) * scale};
+            const Point2f corners[] = {{0, 0}, {9, 0}, {9, 9}, {0, 9}};
+            const Mat_<double> fromAbove = getPerspectiveTransform(road, corners, method);
+            for (int i = 0; i < 4; i++) {
+                const Mat_<double> p = fromAbove * Mat_<double>{{road[i].x}, {road[i].y}, {1}};
+                EXPECT_NEAR(p(0) / p(2), corners[i].x, 1e-9);
+                EXPECT_NEAR(p(1) / p(2), corners[i].y, 1e-9);
+            }
+        }
+
     const Point2f line[] = {{0, 0}, {1, 0}, {2, 0}, {0, 1}};
     EXPECT_EQ(norm(getAffineTransform(line, to.data())), 0);
     const Mat_<double> m = getPerspectiveTransform(line, to.data());
