@@ -54,8 +54,8 @@ KX_API void invertAffineTransform(InputArray matrix, OutputArray inverse);
 
 // Takes every output pixel from the place that the maps tell: columns in `map1` and rows in `map2` (32F), both in
 // `map1` (32FC2), or the faster form that `convertMaps` makes. Places are exact to 1/32 pixel. Halfway between two
-// pixels INTER_NEAREST takes the even one, here and in `warpPerspective`: where all places lie on halves, every second
-// column is left out.
+// pixels INTER_NEAREST takes the even one, unlike in warps: where all places lie on halves, every second column is left
+// out.
 KX_API void remap(InputArray src, OutputArray dst, InputArray map1, InputArray map2, int interpolation = INTER_LINEAR,
                   int borderType = BORDER_CONSTANT, const Scalar& borderValue = Scalar());
 

@@ -66,7 +66,7 @@ TEST(Warps, Perspective) {
     }
 }
 
-// Affine places in the middle between two pixels go up, others to the even side.
+// Places in the middle between two pixels go up.
 TEST(Warps, NearestPixels) {
     const Mat src = Mat_<uchar>{{0, 1, 2, 3, 4, 5}};
     Mat dst;
@@ -74,17 +74,20 @@ TEST(Warps, NearestPixels) {
     EXPECT_TRUE(same(dst, Mat_<uchar>{{1, 2, 3, 4, 5}}));
     warpPerspective(src, dst, Mat_<double>{{1, 0, 0.5}, {0, 1, 0}, {0, 0, 1}}, Size(5, 1),
                     INTER_NEAREST | WARP_INVERSE_MAP);
-    EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 2, 2, 4, 4}}));
+    EXPECT_TRUE(same(dst, Mat_<uchar>{{1, 2, 3, 4, 5}}));
 }
 
-// Matrices without a way back show pixel (0, 0) everywhere; with infinite numbers there is only the border.
+// There is only the border where an image is shrunk to a line or a point, and with infinite numbers.
 TEST(Warps, UnusualMatrices) {
     const Mat src = Mat_<uchar>{{7, 1}, {1, 1}};
     Mat dst;
-    warpAffine(src, dst, Mat_<float>{{1, 2, 3}, {2, 4, 5}});
-    EXPECT_TRUE(same(dst, Mat_<uchar>{{7, 7}, {7, 7}}));
-    warpPerspective(src, dst, Mat(3, 3, KX_32F, Scalar(1)));
-    EXPECT_TRUE(same(dst, Mat_<uchar>{{7, 7}, {7, 7}}));
+    for (const Matx33d& m : {Matx33d(1, 2, 3, 2, 4, 5, 0, 0, 1), Matx33d(0, 0, 1, 0, 0, 1, 0, 0, 1)})
+        for (int interpolation : {INTER_NEAREST, INTER_LINEAR, INTER_CUBIC}) {
+            warpAffine(src, dst, Mat(m).rowRange(0, 2), Size(), interpolation, BORDER_CONSTANT, Scalar(5));
+            EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));
+            warpPerspective(src, dst, m, Size(), interpolation, BORDER_CONSTANT, Scalar(5));
+            EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));
+        }
     warpPerspective(src, dst, Mat(3, 3, KX_64F, Scalar(INFINITY)), Size(), INTER_LINEAR | WARP_INVERSE_MAP,
                     BORDER_CONSTANT, Scalar(5));
     EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));
@@ -107,6 +110,17 @@ TEST(Warps, BorderValueCountsForConstantBorders) {
                 warpAffine(image, dst, m, Size(), interpolation, border, Scalar(NAN, 1e9, -1e9));
                 EXPECT_TRUE(same(dst, expected)) << type << ", " << interpolation << ", " << border;
             }
+}
+
+// Where the horizon meets the middle of pixels there is nothing.
+TEST(Warps, Horizon) {
+    const Mat src(9, 9, KX_8U, Scalar(7)), m = Mat_<double>{{1, 0, 0}, {0, 1, 4}, {0, 1, -3}};
+    for (int interpolation : {INTER_NEAREST, INTER_LINEAR, INTER_CUBIC}) {
+        Mat dst;
+        warpPerspective(src, dst, m, Size(), interpolation | WARP_INVERSE_MAP);
+        EXPECT_EQ(countNonZero(dst.row(3)), 0);
+        EXPECT_EQ(dst.at<uchar>(4, 1), 7);
+    }
 }
 
 TEST(Warps, Errors) {

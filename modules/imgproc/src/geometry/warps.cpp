@@ -80,6 +80,7 @@ void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
 void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
     using namespace simd;
     const f64x4 unit = splat<f64x4>(sampler.takesFractions ? 32 : 1);
+    const f64x4 up = splat<f64x4>(sampler.takesFractions ? 0 : 0x1p-20);  // halves go up, also when rounding took a bit
     // The terms of a row are summed up anew where a stretch begins: its length decides about the last bits.
     const int stretch = std::min(longestStretch / std::min(16, dst.rows), dst.cols);
     forStretches(dst.size(), stretch, [&](int left, int y, int n) {
@@ -94,8 +95,8 @@ void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
         ushort fractions[longestStretch + placeStep];
         findPlaces(n, places, sampler.takesFractions ? fractions : nullptr, [&](int) {
             const f64x4 divisor = begin[2] + slope[2] * x;
-            const f64x4 w = as<f64x4>(as<s64x4>(unit / divisor) & (divisor != f64x4{}));
-            const s32x8 pairs = roundToPairs((begin[0] + slope[0] * x) * w, (begin[1] + slope[1] * x) * w);
+            const f64x4 w = unit / divisor;  // on the horizon infinite or NaN: outside
+            const s32x8 pairs = roundToPairs((begin[0] + slope[0] * x) * w + up, (begin[1] + slope[1] * x) * w + up);
             x += splat<f64x4>(4);
             return pairs;
         });
@@ -146,7 +147,11 @@ void warpAffine(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsiz
     KX_Assert((M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 2 && M0.cols == 3);
     double m[6];
     M0.convertTo(Mat(2, 3, KX_64F, m), KX_64F);
-    if (!(flags & WARP_INVERSE_MAP)) invertAffine(m, m + 3, m, m + 3);
+    if (!(flags & WARP_INVERSE_MAP)) {
+        invertAffine(m, m + 3, m, m + 3);
+        // Of an image that is shrunk to a line or a point, nothing is seen.
+        if (m[0] == 0 && m[1] == 0 && m[3] == 0 && m[4] == 0) m[2] = m[5] = NAN;
+    }
 
     const Mat dst = createWarped(src, _dst, dsize, flags, borderType);
     hal::warpAffine(src.type(), src.data, src.step[0], src.cols, src.rows, const_cast<uchar*>(dst.data), dst.step[0],
