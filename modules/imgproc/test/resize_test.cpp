@@ -19,7 +19,7 @@ constexpr int enlargedAreas = 8;  // what INTER_AREA does unless it shrinks in b
 double weight(int interpolation, double i, double j, double step) {
     if (interpolation == INTER_AREA)
         return std::max(0., std::min(j + 1, (i + 1) * step) - std::max(j, i * step)) / step;
-    if (interpolation == enlargedAreas) {  // the part of the result's pixel behind the border between two of the source
+    if (interpolation == enlargedAreas && step <= 1) {  // the part behind the border between two source pixels
         const double first = std::floor(i * step + 1e-9), second = std::max(0., i + 1 - (first + 1) / step);
         return j == first ? 1 - second : j == first + 1 ? second : 0;
     }
@@ -118,6 +118,14 @@ TEST(Resize, Nearest) {
     Mat dst;
     resize(Mat_<uchar>{{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}}, dst, Size(), 0.3, 1, INTER_NEAREST);
     EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 3, 6}}));
+    // Whole places, which rounding would leave just below
+    for (int n : {49, 93, 103}) {
+        Mat_<uchar> wide(1, 5 * n);
+        for (int x = 0; x < wide.cols; x++) wide(x) = static_cast<uchar>(x / n);
+        const Mat numbers = Mat_<uchar>{{0, 1, 2, 3, 4}};
+        EXPECT_TRUE(same(resized(numbers, wide.size(), INTER_NEAREST), wide));
+        EXPECT_TRUE(same(resized(wide, numbers.size(), INTER_NEAREST), numbers));
+    }
 }
 
 // Roundings, ends and places that the definition leaves open.
@@ -155,6 +163,8 @@ TEST(Resize, KnownPixels) {
     uchar dst[3];
     hal::resize(KX_8U, src, 5, 5, 1, dst, 3, 3, 1, 0.5, 1, INTER_AREA);
     EXPECT_EQ(dst[0] + dst[1], 15 + 35);
+    // 49 is whole, though not 1 / (1 / 49.): blocks may have any number of channels.
+    EXPECT_EQ(countNonZero(resized(Mat::zeros(49, 98, KX_8UC(5)), Size(2, 1), INTER_AREA).reshape(1)), 0);
     // The sum of a block doesn't overflow.
     EXPECT_TRUE(same(resized(Mat(3000, 3000, KX_8U, Scalar(255)), Size(1, 1), INTER_AREA), Mat_<uchar>{{255}}));
 }

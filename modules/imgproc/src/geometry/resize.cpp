@@ -14,7 +14,9 @@ namespace kx {
 
 void resizeNearest(const Resizing& r) {
     const int esz = KX_ELEM_SIZE(KX_MAKETYPE(r.depth, r.cn)), width = r.to.width * esz;
-    const auto nearest = [](int x, double step, int size) { return std::min(kxFloor(x * step), size - 1); };
+    const auto nearest = [](int x, double step, int size) {  // rounding takes up to 2^-51 off whole places
+        return std::min(kxFloor(x * step * (1 + 0x1p-50)), size - 1);
+    };
     AutoBuffer<int> offsets(r.to.width);
     for (int x = 0; x < r.to.width; x++) offsets[x] = nearest(x, r.stepX, r.from.width) * esz;
     const auto forRowPairs = [&](auto f) {
@@ -56,7 +58,8 @@ ResizeFunc choose(Resizing& r, int interpolation) {
     // Half the size is the mean of four pixels, whichever linear way is asked for; but the one in fixed point has more
     // depths, and its own results for two channels.
     const double blockX = std::nearbyint(r.stepX), blockY = std::nearbyint(r.stepY);
-    const bool isWhole = std::abs(r.stepX - blockX) < DBL_EPSILON && std::abs(r.stepY - blockY) < DBL_EPSILON;
+    const bool isWhole =
+        std::abs(r.stepX - blockX) < blockX * DBL_EPSILON && std::abs(r.stepY - blockY) < blockY * DBL_EPSILON;
     const bool isHalf = isWhole && blockX == 2 && blockY == 2;
     if (interpolation == INTER_LINEAR && isHalf) interpolation = INTER_AREA;
     if (interpolation == INTER_LINEAR_FIXED_POINT) {

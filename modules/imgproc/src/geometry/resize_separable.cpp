@@ -369,8 +369,8 @@ void resizeSeparable(const Resizing& r) {
     using TypedRows = std::conditional_t<std::is_same_v<T, uchar>, ByteRows<taps>, FloatRows<T, taps>>;
     using Work = typename TypedRows::Work;
     using Axis = Axis<taps, typename TypedRows::Weight>;
-    const Axis columns(r.from.width, r.to.width, r.factorX, r.stepX, r.byArea, taps == 2);
-    const Axis lines(r.from.height, r.to.height, r.factorY, r.stepY, r.byArea, false);
+    const Axis columns(r.from.width, r.to.width, r.factorX, r.stepX, r.byArea && r.stepX <= 1, taps == 2);
+    const Axis lines(r.from.height, r.to.height, r.factorY, r.stepY, r.byArea && r.stepY <= 1, false);
     TypedRows rows(r, columns);
 
     // Row y of the source waits at place y % places. When one is missing, those that follow are made too, unless some
