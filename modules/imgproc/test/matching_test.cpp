@@ -101,6 +101,25 @@ TEST(MatchTemplate, UnitsLargeValuesAndGapsHideNothing) {
         }
 }
 
+// Sums of products of bright pixels have more digits than floats.
+TEST(MatchTemplate, FindsPaleBytes) {
+    Mat image, result;
+    noise({30, 40}, KX_8UC3).convertTo(image, -1, 0.02, 250);
+    const Size size(16, 12);
+    const Mat templ = image(Rect(Point(20, 10), size)).clone(), mask(size, KX_8UC3, Scalar::all(1));
+    for (int method = TM_SQDIFF; method <= TM_CCOEFF_NORMED; method++)
+        for (const bool masked : {false, true}) {
+            if (masked && method != TM_SQDIFF) continue;
+            matchTemplate(image, templ, result, method, masked ? mask : Mat());
+            if (masked) result *= 255 * 255;
+            for (int y = 0; y < result.rows; y++)
+                for (int x = 0; x < result.cols; x++) {
+                    const double expected = score(image(Rect(Point(x, y), size)), templ, method);
+                    ASSERT_NEAR(result.at<float>(y, x), expected, 1e-5 * std::max(expected, 1.)) << method << masked;
+                }
+        }
+}
+
 TEST(MatchTemplate, MaskWeighsPixels) {
     Mat image, templ, result, uneven;
     const Mat mask = noise({5, 6}, KX_8UC3) & Scalar::all(1), original = mask.clone();

@@ -190,7 +190,6 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
     KX_Assert(mask.size == templ.size && mask.channels() == templ.channels());
     KX_Assert(mask.depth() == KX_8U || mask.depth() == KX_32F);
 
-    const bool isFloat = image.depth() == KX_32F;
     image = asFloat(image);
     templ = asFloat(templ);
     if (mask.depth() == KX_8U) {
@@ -201,7 +200,7 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
     templ.setTo(0, mask == 0);
     const Gaps gaps(image, templ);
     const Mat squaredMask = mask.mul(mask);
-    if (isFloat && method == TM_SQDIFF) {
+    if (method == TM_SQDIFF) {
         const Scalar weights = sum(squaredMask), values = sum(templ.mul(squaredMask));
         Scalar mean;
         for (int c = 0; c < 4; c++) mean[c] = weights[c] > 0 ? values[c] / weights[c] : 0;
@@ -243,9 +242,13 @@ void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     Statistics statistics(templ);
     const double rounding = FLT_EPSILON * FLT_EPSILON * statistics.meanSquare;
     Scalar offset;
-    if (image.depth() == KX_32F && method != TM_CCORR_NORMED && statistics.meanSquare > 1000 * statistics.variance) {
+    if (method != TM_CCORR_NORMED && statistics.meanSquare > 1000 * statistics.variance) {
         // Small differences between large values are lost in sums of their products.
         offset = statistics.mean;
+        if (image.depth() == KX_8U) {
+            for (double& v : offset.val) v = std::rint(v);  // sums of whole numbers stay exact
+            for (Mat* const m : {&image, &templ}) m->convertTo(*m, KX_32F);
+        }
         image = Mat(image - offset);
         templ = Mat(templ - offset);
         statistics = Statistics(templ);
