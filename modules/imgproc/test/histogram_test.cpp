@@ -255,6 +255,19 @@ TEST(Histogram, CompareInSixWays) {
     EXPECT_EQ(compareHist(large, large, HIST_INTERSECTION), (1 << 24) + 1);
 }
 
+TEST(Histogram, ConstantsCorrelateWithEachOtherOnly) {
+    const Mat a = Mat_<float>{{1, 5, 2}, {7, 3, 3}}, flat(2, 3, KX_32F, Scalar(77777)),
+              other(2, 3, KX_32F, Scalar(1 / 3.));
+    for (const Mat& constant : {flat, other, Mat(2, 3, KX_32F, Scalar())}) {
+        EXPECT_EQ(compareHist(a, constant, HIST_CORRELATION), 0);
+        EXPECT_EQ(compareHist(constant, flat, HIST_CORRELATION), 1);
+        EXPECT_EQ(compareHist(SparseMat(constant), SparseMat(a), HIST_CORRELATION), 0);
+        EXPECT_EQ(compareHist(SparseMat(constant), SparseMat(flat), HIST_CORRELATION), 1);
+    }
+    const Mat threeChannels = a.reshape(3), opposite = Mat(9 - a).reshape(3);  // each with bins of its own
+    EXPECT_NEAR(compareHist(threeChannels, opposite, HIST_CORRELATION), -1, 1e-15);
+}
+
 TEST(EqualizeHist, SpreadsValues) {
     const Mat cases[][2] = {
         {Mat_<uchar>{{7, 7, 7}}, Mat_<uchar>{{7, 7, 7}}},

@@ -46,6 +46,9 @@ double compareHist(InputArray _H1, InputArray _H2, int method) {
     KX_Assert(H1.type() == H2.type() && H1.depth() == KX_32F);
     requireMethod(method);
 
+    // Correlations don't depend on where values begin: counted from the first one, constants leave exactly nothing.
+    const bool fromFirst = method == HIST_CORRELATION && !H1.empty();
+    const double start1 = fromFirst ? *H1.ptr<float>() : 0, start2 = fromFirst ? *H2.ptr<float>() : 0;
     BinSums sums;
     double result = 0;
     forRuns(
@@ -58,7 +61,7 @@ double compareHist(InputArray _H1, InputArray _H2, int method) {
                 return;
             }
             for (int i = 0; i < n; i++) {
-                const double a = h1[i], b = h2[i];
+                const double a = h1[i] - start1, b = h2[i] - start2;
                 if (method == HIST_CHI_SQUARE || method == HIST_CHI_SQUARE_ALTERNATIVE) {
                     result += chiSquare(h1[i], h2[i], method);
                 } else if (method == HIST_KULLBACK_LEIBLER) {
@@ -77,7 +80,7 @@ double compareHist(InputArray _H1, InputArray _H2, int method) {
             }
         },
         H1, H2);
-    if (method == HIST_CORRELATION) return sums.correlation(double(H1.total()));
+    if (method == HIST_CORRELATION) return sums.correlation(double(H1.total()) * H1.channels());
     if (method == HIST_BHATTACHARYYA) return sums.bhattacharyya(result);
     return method == HIST_CHI_SQUARE_ALTERNATIVE ? 2 * result : result;
 }

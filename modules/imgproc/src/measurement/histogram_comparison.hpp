@@ -14,10 +14,11 @@ struct BinSums {
     double correlation(double binCount) const {
         const double inverse = 1 / binCount, covariance = std::fma(-(s1 * s2), inverse, s12);
         const double v1 = std::fma(-(s1 * s1), inverse, s11), v2 = std::fma(-(s2 * s2), inverse, s22);
-        // Below this part of the squares lies what rounding leaves of a constant.
+        // Below this part of the squares lies what rounding leaves of a constant, which resembles only another one.
         const double noise = std::min(4 * binCount * DBL_EPSILON, 0.5);
-        const bool varies = v1 * v2 > DBL_EPSILON || (v1 > noise * s11 && v2 > noise * s22);
-        return varies ? covariance / std::sqrt(v1 * v2) : 1;
+        const bool varies = v1 > noise * s11, othersVary = v2 > noise * s22;
+        if (!varies || !othersVary) return varies == othersVary;
+        return std::clamp(covariance / std::sqrt(v1 * v2), -1., 1.);
     }
     // `roots` is the sum of the roots of the products.
     double bhattacharyya(double roots) const {
