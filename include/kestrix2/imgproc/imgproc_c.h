@@ -77,11 +77,11 @@ KX_C_API void kxGoodFeaturesToTrack(const KxArr* image, KxArr* eigImage, KxArr* 
 KX_C_API void kxIntegral(const KxArr* image, KxArr* sum, KxArr* sqSum, KxArr* tiltedSum);
 
 /* Histograms, of one image a dimension. `type`: 0 dense, 1 sparse. `ranges` holds, for each dimension, the lowest value
-   and the one above the highest (uniform), or the edges of all bins; without them `uniform` counts in kxCreateHist
-   only. kxMakeHistHeaderForArray lays a histogram over bins of the caller's, who keeps them and the record:
-   kxReleaseHist is for those of kxCreateHist and kxCopyHist. `method` of comparing: 0 correlation, 1 chi-square, 2
-   intersection, 3 Bhattacharyya's distance, 4 symmetric chi-square, 5 Kullback and Leibler's divergence.
-   kxCalcArrBackProjectPatch normalises `hist` itself to `factor`. */
+   and the one above the highest (uniform), or the edges of all bins; without them uniform bins divide 0 to 255, for
+   8U. kxMakeHistHeaderForArray lays a histogram over bins of the caller's, who keeps them and the record: kxReleaseHist
+   is for those of kxCreateHist and kxCopyHist. `method` of comparing: 0 correlation, 1 chi-square, 2 intersection, 3
+   Bhattacharyya's distance, 4 symmetric chi-square, 5 Kullback and Leibler's divergence. kxCalcArrBackProjectPatch
+   normalises `hist` itself to `factor`. */
 KX_C_API KxHistogram* kxCreateHist(int dims, const int* sizes, int type, float** ranges, int uniform);
 KX_C_API KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* hist, float* data,
                                                float** ranges, int uniform);

@@ -59,6 +59,23 @@ TEST(HistogramC, DenseAndSparseOnesCountAlike) {
     }
 }
 
+TEST(HistogramC, CopiesCountLikeTheirOriginals) {
+    const Mat image(1, 3, KX_8U, Scalar(100));
+    KxMatND header = kxMatND(image);
+    KxArr* arrays[] = {&header};
+    float low[] = {0, 10}, bins[2], *ranges[] = {low};
+    const int size = 2;
+    KxHistogram original;  // without ranges: for all bytes
+    kxMakeHistHeaderForArray(1, &size, &original, bins, nullptr, 1);
+    const Histogram copy = make({2}, 0, ranges);
+    KxHistogram* dst = copy.get();
+    kxCopyHist(&original, &dst);
+    for (KxHistogram* hist : {&original, dst}) {
+        kxCalcArrHist(arrays, hist, 0, nullptr);
+        EXPECT_EQ(kxGetReal1D(hist->bin_array, 0), 3);
+    }
+}
+
 TEST(HistogramC, BinsAreChangedAndSearched) {
     for (const int type : {0, 1}) {
         const Histogram hist = make({2, 3, 4}, type);

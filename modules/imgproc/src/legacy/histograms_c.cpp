@@ -24,7 +24,7 @@ using namespace kx;
 
 namespace {
 
-constexpr int uniformFlag = 0x400, rangesFlag = 0x800;
+constexpr int uniformFlag = 0x400, rangesFlag = 0x800, rangeFlags = uniformFlag | rangesFlag;
 
 bool isValid(const KxHistogram* hist) { return as<KxHistogram>(hist) && hist->bin_array; }
 
@@ -148,7 +148,7 @@ KxHistogram* kxMakeHistHeaderForArray(int dims, const int* sizes, KxHistogram* h
     KX_Require(!ranges || uniform, Error::BadArgument,
                "Only uniform bin ranges can be used here (to avoid memory allocation)");
     hist->edge_lists = nullptr;
-    hist->header_word = static_cast<int>(kindWord<KxHistogram>);
+    hist->header_word = static_cast<int>(kindWord<KxHistogram>) | (uniform ? uniformFlag : 0);
     hist->bin_array = kxInitMatNDHeader(&hist->dense_header, dims, sizes, KX_32F, data);
     if (ranges) kxSetHistBinRanges(hist, ranges, 1);
     return hist;
@@ -176,12 +176,12 @@ void kxCopyHist(const KxHistogram* src, KxHistogram** dst) {
     const std::vector<int> sizes = sizesOf(src);
     const bool isSparse = sparseBins(src);
     if (!*dst || isSparse != bool(sparseBins(*dst)) || sizes != sizesOf(*dst)) {
-        OwnedHistogram fresh(kxCreateHist(static_cast<int>(sizes.size()), sizes.data(), isSparse, nullptr,
-                                          src->header_word & uniformFlag));
+        OwnedHistogram fresh(kxCreateHist(static_cast<int>(sizes.size()), sizes.data(), isSparse, nullptr, 0));
         kxReleaseHist(dst);
         *dst = fresh.release();
     }
     if (Ranges ranges(src); ranges.get()) kxSetHistBinRanges(*dst, const_cast<float**>(ranges.get()), ranges.uniform);
+    (*dst)->header_word = ((*dst)->header_word & ~rangeFlags) | (src->header_word & rangeFlags);
     if (isSparse)
         copyNodes(sparseBins(src), sparseBins(*dst));
     else
