@@ -17,8 +17,8 @@
 
 namespace kx {
 
-// Counts the pixels where the mask is not 0. `accumulate` adds to a histogram that fits already. The last form takes a
-// list of images, also for a single one.
+// Counts the pixels where the mask is not 0. `accumulate` adds to a histogram that fits already. The last form takes
+// one image or a list.
 KX_API void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, OutputArray hist, int dims,
                      const int* histSize, const float** ranges, bool uniform = true, bool accumulate = false);
 KX_API void calcHist(const Mat* images, int nimages, const int* channels, InputArray mask, SparseMat& hist, int dims,

@@ -171,6 +171,25 @@ TEST(Histogram, EndsAreRoundedAsStated) {
     EXPECT_EQ(projection.at<float>(0, 0), 0);
 }
 
+TEST(Histogram, OneImageIsAListOfOne) {
+    const Mat_<uchar> image{{1, 3, 3}};
+    const Mat expected = Mat_<float>{{0}, {1}, {0}, {2}};
+    UMat device;
+    image.copyTo(device);
+    const auto test = [&](InputArrayOfArrays images) {
+        Mat hist, projection;
+        calcHist(images, {0}, noArray(), hist, {4}, {0, 4});
+        EXPECT_TRUE(same(hist, expected));
+        calcBackProject(images, {0}, hist, projection, {0, 4});
+        EXPECT_TRUE(same(projection, Mat_<uchar>{{1, 2, 2}}));
+    };
+    test(image);
+    test(device);
+    test(image + 0);
+    test(std::vector<uchar>{1, 3, 3});
+    test(std::vector<std::vector<uchar>>{{1, 3, 3}});
+}
+
 // However the places of the bins are rounded.
 TEST(Histogram, HoldsWhatLiesWithinItsRange) {
     for (const int depth : {KX_8U, KX_16U, KX_32F})
@@ -222,14 +241,6 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
     EXPECT_ERROR(-215, "ranges[i]", count(image, nullptr, &none, false));
     EXPECT_ERROR(-5, "Either ranges, either uniform ranges should be provided", count(bytes, nullptr, nullptr, false));
     EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
-    for (const Mat& single : {bytes, bytes.col(0), bytes.row(0)}) {
-        EXPECT_ERROR(-215, "images must be a list, also for a single image",
-                     calcHist(single, {0}, noArray(), hist, {4}, {0, 4}));
-        EXPECT_ERROR(-215, "images must be a list, also for a single image",
-                     calcBackProject(single, {0}, Mat(4, 1, KX_32F), hist, {0, 4}));
-    }
-    EXPECT_ERROR(-215, "images must be a list, also for a single image",
-                 calcHist(std::vector<float>{1, 2, 3}, {0}, noArray(), hist, {4}, {0, 4}));
     EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes",
                  calcHist(std::vector{bytes}, std::vector(33, 0), noArray(), hist, std::vector(33, 1), {}));
     EXPECT_EQ(hist.type(), KX_8U);

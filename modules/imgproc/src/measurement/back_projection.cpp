@@ -72,7 +72,7 @@ void calcBackProject(const Mat* images, int nimages, const int* channels, const 
 }
 
 // The channels of a histogram are one more dimension of it.
-void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels, InputArray _hist, OutputArray dst,
+void calcBackProject(InputArrayOfArrays _images, const std::vector<int>& channels, InputArray _hist, OutputArray dst,
                      const std::vector<float>& ranges, double scale) {
     Mat hist = _hist.getMat();
     if (hist.channels() > 1) {
@@ -83,9 +83,10 @@ void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels
     }
     const bool isVector = hist.rows == 1 || hist.cols == 1;
     int dims = hist.dims;
-    const size_t nimages = images.total(), rsz = ranges.size(), csz = channels.size();
+    const std::vector<Mat> images = listOf(_images);
+    const size_t nimages = images.size(), rsz = ranges.size(), csz = channels.size();
     KX_Assert(nimages > 0);
-    KX_Check(rsz == size_t(dims) * 2 || (rsz == 2 && isVector) || (rsz == 0 && images.depth(0) == KX_8U),
+    KX_Check(rsz == size_t(dims) * 2 || (rsz == 2 && isVector) || (rsz == 0 && images[0].depth() == KX_8U),
              "rsz == dims*2 || (rsz == 2 && _1d) || (rsz == 0 && images.depth(0) == KX_8U)");
     KX_Check(csz == 0 || csz == size_t(dims) || (csz == 1 && isVector), "csz == 0 || csz == dims || (csz == 1 && _1d)");
     KX_Assert(!hist.empty());
@@ -94,12 +95,9 @@ void calcBackProject(InputArrayOfArrays images, const std::vector<int>& channels
         dims = 1;
         if (hist.rows == 1) hist = hist.reshape(0, hist.cols);
     }
-    KX_Check(images.dims() == 1, "images must be a list, also for a single image");
-    std::vector<Mat> list;
-    images.getMatVector(list);
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
-    projectDense(list.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, hist, dims, dst,
+    projectDense(images.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, hist, dims, dst,
                  rsz ? pairs.data() : nullptr, scale, true);
 }
 

@@ -144,21 +144,19 @@ void calcHist(const Mat* images, int nimages, const int* channels, InputArray _m
         *reinterpret_cast<float*>(hist.ptr(it.node()->indices, true)) = static_cast<float>(it.value<double>());
 }
 
-void calcHist(InputArrayOfArrays images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
+void calcHist(InputArrayOfArrays _images, const std::vector<int>& channels, InputArray mask, OutputArray hist,
               const std::vector<int>& histSize, const std::vector<float>& ranges, bool accumulate) {
     const int dims = static_cast<int>(histSize.size());
-    const size_t nimages = images.total(), rsz = ranges.size(), csz = channels.size();
+    const std::vector<Mat> images = listOf(_images);
+    const size_t nimages = images.size(), rsz = ranges.size(), csz = channels.size();
     KX_Assert(nimages > 0 && dims > 0);
-    KX_Check(rsz == 2 * histSize.size() || (rsz == 0 && images.depth(0) == KX_8U),
+    KX_Check(rsz == 2 * histSize.size() || (rsz == 0 && images[0].depth() == KX_8U),
              "rsz == dims*2 || (rsz == 0 && images.depth(0) == KX_8U)");
     KX_Check(csz == 0 || csz == histSize.size(), "csz == 0 || csz == dims");
-    KX_Check(images.dims() == 1, "images must be a list, also for a single image");
-    std::vector<Mat> list;
-    images.getMatVector(list);
     std::vector<const float*> pairs;
     for (size_t i = 0; i < rsz; i += 2) pairs.push_back(&ranges[i]);
-    calcHist(list.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, mask, hist, dims, histSize.data(),
-             rsz ? pairs.data() : nullptr, true, accumulate);
+    calcHist(images.data(), static_cast<int>(nimages), csz ? channels.data() : nullptr, mask, hist, dims,
+             histSize.data(), rsz ? pairs.data() : nullptr, true, accumulate);
 }
 
 }  // namespace kx

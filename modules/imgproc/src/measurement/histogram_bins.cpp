@@ -10,6 +10,13 @@
 
 namespace kx {
 
+std::vector<Mat> listOf(InputArrayOfArrays images) {
+    if (images.dims() != 1) return {images.getMat()};
+    std::vector<Mat> list;
+    images.getMatVector(list);
+    return list;
+}
+
 BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const BinLayout& layout, const char* function)
     : dims_(layout.dims) {
     constexpr const char* self = "histPrepareImages";

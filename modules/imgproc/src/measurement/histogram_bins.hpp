@@ -10,6 +10,9 @@
 
 namespace kx {
 
+// One image is a list of one.
+std::vector<Mat> listOf(InputArrayOfArrays images);
+
 // How the bins of each dimension lie, as the functions in histogram.hpp take it.
 struct BinLayout {
     int dims;
