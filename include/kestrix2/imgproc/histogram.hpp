@@ -5,9 +5,8 @@
 // `channels` tells which of them the dimensions stand for (null or empty: the only channel of each image).
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
-// and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. Of uniform
-// bins, a value on the edge between two may count in the lower one, as 90 does in 26 bins from 0 to 180, and the upper
-// bound in the last. NaN counts in the first.
+// and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. Uniform ones
+// hold the decimals that they begin with: 0.7 is in that from 0.7 on, though it is less as a float. NaN is in none.
 #pragma once
 
 #include <vector>

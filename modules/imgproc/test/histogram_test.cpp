@@ -21,7 +21,9 @@ struct Binned {
     Binned(int depth, int dims_, bool uniform_) : dims(dims_), uniform(uniform_) {
         Mat bytes[2] = {noise({23, 37}, KX_8UC2, dims), noise({23, 37}, KX_8UC3, 9)};
         for (int i = 0; i < 2; i++) bytes[i].convertTo(images[i], depth);
-        if (depth == KX_32F) images[1].at<Vec3f>(3, 3) = Vec3f(NAN, INFINITY, -INFINITY);
+        const float special[] = {NAN, INFINITY, -INFINITY};
+        if (depth == KX_32F)
+            for (int i = 0; i < 3; i++) images[1].at<Vec3f>(3, i) = Vec3f::all(special[i]);
         for (int i = 0; i < dims; i++) {
             bounds[i] = uniform ? std::vector<float>{20, 230} : std::vector<float>{0, 10, 10.5f, 90, 200, 255};
             ranges[i] = bounds[i].data();
@@ -35,7 +37,7 @@ struct Binned {
             const double v = c < 2 ? value(images[0], y, x, c) : value(images[1], y, x, c - 2);
             int k = -1;
             if (uniform)
-                k = std::isnan(v) ? 0 : std::isinf(v) ? -1 : static_cast<int>(std::floor((v - 20) * sizes[i] / 210.));
+                k = std::isfinite(v) ? static_cast<int>(std::floor((v - 20) * sizes[i] / 210.)) : -1;
             else
                 while (k < sizes[i] && v >= bounds[i][k + 1]) k++;
             if (k < 0 || k >= sizes[i]) return {};
@@ -157,18 +159,34 @@ TEST(Histogram, Accumulates) {
     EXPECT_EQ(sparse.value<float>(0), expected);
 }
 
-TEST(Histogram, EndsAreRoundedAsStated) {
-    const int size = 29, sizes[4] = {29, 1, 1, 1};
-    const float range[] = {0, 100}, *ranges[4] = {range, range, range, range};
-    const Mat image(1, 1, KX_32FC4, Scalar(100, 1, 1, 1));
-    const int channels[] = {0, 1, 2, 3};
-    Mat hist, projection;
-    calcHist(&image, 1, channels, noArray(), hist, 1, &size, ranges);
-    EXPECT_EQ(hist.at<float>(28, 0), 1);  // 29 / 100. is a little less
-    calcHist(&image, 1, channels, noArray(), hist, 4, sizes, ranges);
-    EXPECT_EQ(sum(hist.reshape(1, 1))[0], 1);
-    calcBackProject(&image, 1, channels, hist, projection, ranges);
-    EXPECT_EQ(projection.at<float>(0, 0), 0);
+// Although most decimals are no floats.
+TEST(Histogram, DecimalsLieInTheBinsThatTheyBegin) {
+    struct {
+        int lower, upper, size;  // in parts of a unit
+        double unit;
+    } const cases[] = {{10, 100, 30, 1}, {0, 50, 50, 10},  {-7, 7, 14, 10},    {10000, 10009, 9, 10},
+                       {0, 29, 29, 1},   {0, 300, 3, 100}, {-30, 70, 100, 100}};
+    for (const auto& [lower, upper, size, unit] : cases) {
+        Mat_<double> whole(1, upper - lower + 2);
+        for (int i = 0; i < whole.cols; i++) whole(i) = lower - 1 + i;  // one on either side is outside
+        const int perBin = (upper - lower) / size;
+        const auto inUnits = [unit = unit](double v) { return static_cast<float>(v / unit); };
+        for (const int depth : {KX_8U, KX_16U, KX_32F}) {
+            if (depth != KX_32F && (lower <= 0 || unit > 1)) continue;
+            Mat image, hist;
+            whole.convertTo(image, depth);
+            if (depth == KX_32F) image /= unit;
+            calcHist(image, {0}, noArray(), hist, {size}, {inUnits(lower), inUnits(upper)});
+            EXPECT_TRUE(same(hist, Mat(size, 1, KX_32F, Scalar(perBin)))) << lower << ' ' << upper << ' ' << depth;
+        }
+    }
+    // A product with 0.01f may be the next smaller float. But what is below a whole number stays there.
+    Mat_<float> image(1, 1000), hist;
+    for (int i = 0; i < 1000; i++) image(i) = static_cast<float>(i) * 0.01f;
+    calcHist(image, {0}, noArray(), hist, {100}, {0, 10});
+    EXPECT_TRUE(same(hist, Mat(100, 1, KX_32F, Scalar(10))));
+    calcHist(std::vector{std::nextafter(3.f, 0.f)}, {0}, noArray(), hist, {10}, {0, 10});
+    EXPECT_EQ(hist(2), 1);
 }
 
 TEST(Histogram, OneImageIsAListOfOne) {

@@ -19,8 +19,7 @@ Mat createProjection(OutputArray out, BinFinder& finder, Mat* hist = nullptr) {
 void projectDense(const Mat* images, int nimages, const int* channels, Mat hist, int dims, OutputArray _dst,
                   const float* const* ranges, double scale_, bool uniform) {
     KX_AssertIn("calcBackProject", hist.depth() == KX_32F);
-    const bool endsAtRange = dims > 3 && nimages > 0 && images[0].depth() != KX_8U;
-    BinFinder finder(images, nimages, channels, {dims, hist.size.p, ranges, uniform, endsAtRange}, "calcBackProject");
+    BinFinder finder(images, nimages, channels, {dims, hist.size.p, ranges, uniform}, "calcBackProject");
     Mat dst = createProjection(_dst, finder, &hist);
     const float scale = static_cast<float>(scale_);
 

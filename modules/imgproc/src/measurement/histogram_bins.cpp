@@ -1,8 +1,8 @@
 #include "imgproc/src/measurement/histogram_bins.hpp"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
-#include <limits>
 
 #include "core/src/numbers/row_loops.hpp"
 #include "kestrix2/core/channels.hpp"
@@ -36,12 +36,11 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         const Mat& m = images[j];
         KX_CheckIn(self, m.dims <= 2 && m.size() == images[0].size() && m.depth() == images[0].depth(),
                    "images[j].size() == imsize && images[j].depth() == depth");
-        constexpr float infinity = std::numeric_limits<float>::infinity();
         if (places[j] < 0) {
             places[j] = static_cast<int>(images_.size());
             images_.push_back(m);
         }
-        dimensions_.push_back({places[j], c, layout.sizes[i], 0, 0, -infinity, infinity, false, nullptr});
+        dimensions_.push_back({places[j], c, layout.sizes[i], 0, 0, 0, 0, nullptr});
     }
     KX_RequireIn(function, depth() == KX_8U || depth() == KX_16U || depth() == KX_32F, Error::UnsupportedFormat, "");
 
@@ -52,14 +51,10 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
             KX_CheckIn(self, depth() == KX_8U, "depth == KX_8U");
             KX_RequireIn("calcHistLookupTables_8u", layout.uniform, Error::BadArgument,
                          "Either ranges, either uniform ranges should be provided");
-            d.scale = d.size / 256.;
+            divide(d, 0, 256);
         } else if (layout.uniform) {
             KX_CheckIn(self, range && range[0] < range[1], "ranges[i] && ranges[i][0] < ranges[i][1]");
-            d.scale = d.size / (double(range[1]) - range[0]);
-            d.shift = -(d.scale * range[0]);
-            d.lower = range[0];
-            d.upper = range[1];
-            d.endsAtRange = layout.endsAtRange;
+            divide(d, range[0], range[1]);
         } else {
             KX_CheckIn(self, range, "ranges[i]");
             for (int k = 0; k < d.size; k++) KX_CheckIn(self, range[k] < range[k + 1], "ranges[i][k] < ranges[i][k+1]");
@@ -72,6 +67,21 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
         tables_.resize(size_t(dims_) * 256);
         for (int i = 0; i < dims_; i++) findBins(dimensions_[i], all, 1, 256, tables_.data() + 256 * i);
     }
+}
+
+// Bounds of few digits count as written, in whole numbers of a decimal unit: no float is 0.3, but ten bins from -0.3 to
+// 0.7 meet at 0 exactly.
+void BinFinder::divide(Dimension& d, float lower, float upper) {
+    double unit = 1;
+    const auto isWhole = [&](float v) { return static_cast<float>(std::rint(v * unit) / unit) == v; };
+    const double most = std::max(std::abs(lower), std::abs(upper));
+    while (!(isWhole(lower) && isWhole(upper)) && most * unit < 1e6) unit *= 10;
+    const auto inUnits = [&](float v) { return isWhole(v) ? std::rint(v * unit) : v * unit; };
+    const double from = inUnits(lower), width = inUnits(upper) - from;
+    d.scale = unit * d.size / width;
+    d.shift = -(from * d.size) / width;
+    d.lower = lower;
+    d.upper = upper;
 }
 
 void BinFinder::requireMask(const Mat& mask) const {
@@ -88,7 +98,19 @@ Mat BinFinder::bytes() const {
     return channel;
 }
 
-// NaN lies in the first one of uniform bins, and in none of others.
+namespace {
+
+// A float stands for all numbers up to the next one, which this almost is: 0.7f, a little below 0.7, lies in the bin
+// that begins there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on.
+double endOf(float v) {
+    constexpr int64 step = 0x1FF00000;
+    return std::bit_cast<double>(std::bit_cast<int64>(double(v)) + (v < 0 ? -step : step));
+}
+double endOf(int v) { return v + 1e-6; }
+
+}  // namespace
+
+// NaN lies in none.
 template <class T>
 void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bins) const {
     if (d.edges) {
@@ -99,29 +121,22 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
         }
         return;
     }
-    // Rounding may lead values within the range past the bins at its ends: they lie in these. It may also lead the
-    // upper bound into the last bin.
-    const double scale = d.scale, shift = d.shift;
-    const float lower = d.lower, upper = d.upper;
-    const int size = d.size;
+    T gathered[most];
+    if (cn > 1) {
+        for (int i = 0; i < n; i++) gathered[i] = p[ptrdiff_t(i) * cn];
+        p = gathered;
+    }
+    // Rounding may lead values within the range past the bins at its ends: they lie in these.
     double positions[most];  // the compiler mixes up doubles, floats and integers if one loop does it all
-    const auto findAll = [&](auto step) {
-        forValues(0, n, [=, &positions](int i) {
-            const double position = std::fma(double(p[ptrdiff_t(i) * step]), scale, shift);
-            const double positive = position > 0 ? position : 0;
-            positions[i] = positive < size ? positive : size;
-        });
-        forValues(0, n, [=, &positions](int i) {
-            const float v = p[ptrdiff_t(i) * step];
-            const int bin = static_cast<int>(positions[i]), last = v >= upper ? -1 : size - 1;
-            const int inside = bin < size ? bin : last;
-            bins[i] = v < lower ? -1 : inside;
-        });
-    };
-    cn == 1 ? findAll(std::integral_constant<int, 1>()) : findAll(cn);
-    if (d.endsAtRange)
-        for (int i = 0; i < n; i++)
-            if (!(p[ptrdiff_t(i) * cn] < d.upper)) bins[i] = -1;
+    forValues(0, n, [=, &positions, scale = d.scale, shift = d.shift, size = d.size](int i) {
+        const double position = std::fma(endOf(p[i]), scale, shift), positive = position > 0 ? position : 0;
+        positions[i] = positive < size ? positive : size;
+    });
+    forValues(0, n, [=, &positions, lower = d.lower, upper = d.upper, last = d.size - 1](int i) {
+        const float v = p[i];
+        const int bin = static_cast<int>(positions[i]), inside = bin < last ? bin : last;
+        bins[i] = (v >= lower) & (v < upper) ? inside : -1;
+    });
 }
 
 void BinFinder::find(int dimension, const std::vector<uchar*>& runs, int n, int* bins) const {

@@ -19,7 +19,6 @@ struct BinLayout {
     const int* sizes;
     const float* const* ranges;
     bool uniform;
-    bool endsAtRange = false;  // a value at the upper bound is outside even if its bin is the last one by rounding
 };
 
 class BinFinder {
@@ -98,7 +97,6 @@ private:
         int size;
         double scale, shift;  // of uniform bins
         float lower, upper;
-        bool endsAtRange;
         const float* edges;  // of others
     };
 
@@ -113,6 +111,7 @@ private:
         forJoinedRunsOf(arrays.data(), n, !std::is_const_v<M>, runs.data(), most, [&](int count) { f(runs, count); });
     }
 
+    static void divide(Dimension& d, float lower, float upper);
     const uchar* pixels(int dimension, const std::vector<uchar*>& runs) const {
         const Dimension& d = dimensions_[dimension];
         return runs[d.image] + d.channel * images_[d.image].elemSize1();
