@@ -97,24 +97,23 @@ private:
                                 t(i, j + 1) - t(i, j), t(i, j) - t(i, j - 1));
         const float gy = choose(missing(i - 1, j), missing(i + 1, j), (t(i + 1, j) - t(i - 1, j)) * 0.5f,
                                 t(i + 1, j) - t(i, j), t(i, j) - t(i - 1, j));
-        float value = 0, jx = 0, jy = 0, sum = 1e-20f;
+        float value = 0, sum = 1e-20f, least = INFINITY, most = -INFINITY;
         forWindow(i, j, [&](int k, int l, int km, int kp, int lm, int lp) {
             const float x = float(j - l), y = float(i - k), q = x * x + y * y;
             float direction = x * gx + y * gy;
             if (std::abs(direction) <= 0.01f) direction = 1e-6f;
             const float w = std::abs(1 / (q * std::sqrt(q)) * (1 / (1 + std::abs(t(k, l) - t(i, j)))) * direction);
-            const float ix = choose(missing(k, l - 1), missing(k, l + 1), (at(km, lp + 1, c) - at(km, lm - 1, c)) * 2,
+            const float ix = choose(missing(k, l - 1), missing(k, l + 1), (at(km, lp + 1, c) - at(km, lm - 1, c)) / 2,
                                     at(km, lp + 1, c) - at(km, lm, c), at(km, lp, c) - at(km, lm - 1, c));
-            const float iy = choose(missing(k - 1, l), missing(k + 1, l), (at(kp + 1, lm, c) - at(km - 1, lm, c)) * 2,
+            const float iy = choose(missing(k - 1, l), missing(k + 1, l), (at(kp + 1, lm, c) - at(km - 1, lm, c)) / 2,
                                     at(kp + 1, lm, c) - at(km, lm, c), at(kp, lm, c) - at(km - 1, lm, c));
-            value += w * at(km, lm, c);
-            jx -= w * ix * x;
-            jy -= w * iy * y;
+            const float color = at(km, lm, c);
+            value += w * (color + 1 / (1 + t(i, j)) * (ix * x + iy * y));
             sum += w;
+            least = std::min(least, color);
+            most = std::max(most, color);
         });
-        value /= sum;
-        if (std::is_integral_v<T>) value += (jx + jy) / (std::sqrt(jx * jx + jy * jy) + 1e-20f);
-        image.ptr<T>(i - 1)[(j - 1) * image.channels() + c] = saturate_cast<T>(value);
+        image.ptr<T>(i - 1)[(j - 1) * image.channels() + c] = saturate_cast<T>(std::clamp(value / sum, least, most));
     }
 
     void fillLines(int i, int j, int c) {
@@ -217,6 +216,26 @@ TEST(Inpainting, LeavesNoTrace) {
             EXPECT_TRUE(checkRange(numbers, true, nullptr, 0.299999, 0.300001)) << c.hole << " by " << method;
             EXPECT_TRUE(same(mask, Mat(c.size, KX_8U, Scalar(100)))) << c.hole << " by " << method;
         }
+}
+
+TEST(Inpainting, ContinuesSlopes) {
+    Mat_<uchar> slope(41, 41), mask(41, 41, uchar(0)), dst;
+    for (int y = 0; y < 41; y++)
+        for (int x = 0; x < 41; x++) slope(y, x) = uchar(20 + 3 * x + y);
+    mask(Rect(18, 18, 5, 5)) = Scalar(255);
+    inpaint(slope, mask, dst, 5);
+    EXPECT_LE(norm(dst, slope, NORM_INF), 2);
+}
+
+// Nothing is darker than black beside a lamp, nor unknown beside what is infinitely far away.
+TEST(Inpainting, StaysWithinItsSurroundings) {
+    for (const float light : {1000.f, INFINITY}) {
+        Mat scene(40, 40, KX_32F, Scalar(0.1)), mask = Mat::zeros(40, 40, KX_8U);
+        scene.colRange(20, 40).setTo(light);
+        mask(Rect(10, 10, 9, 20)).setTo(255);
+        inpaint(scene, mask, scene);
+        EXPECT_EQ(countNonZero(scene >= 0.0999), 1600) << light;
+    }
 }
 
 TEST(Inpainting, Refusals) {

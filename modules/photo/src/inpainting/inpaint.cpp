@@ -178,7 +178,8 @@ private:
             if (fromHere && upToHere) return 0.f;
             const float forward = after - first, backward = last - before;
             if (lines) return (upToHere ? backward : forward) + (fromHere ? forward : backward);
-            return fromHere ? forward : upToHere ? backward : (after - before) * 2;
+            const float slope = fromHere ? forward : upToHere ? backward : (after - before) / 2;
+            return std::is_integral_v<T> || std::isfinite(slope) ? slope : 0;
         };
         const T* const pixel = image_.ptr<T>(y) + x * cn;
         const auto at = [&](int i, int j) {
@@ -212,7 +213,8 @@ private:
             }
     }
 
-    // The colors go on as they change towards the place, most where the front comes from.
+    // The colors go on as they change towards the place, most where the front comes from, and less the further it is
+    // in. They stay between those around, or they would leave them beside edges.
     void continueColors(ptrdiff_t place, T* pixel) const {
         const auto slope = [&](ptrdiff_t step) {
             const bool before = state_[place - step] == missing, after = state_[place + step] == missing;
@@ -222,37 +224,39 @@ private:
             return (time_[place + step] - time_[place - step]) * 0.5f;
         };
         const f32x8 slopeX = splat<f32x8>(slope(1)), slopeY = splat<f32x8>(slope(planes_.pitch));
-        const f32x8 now = splat<f32x8>(time_[place]), one = splat<f32x8>(1);
-        float total = 1e-20f, value[cn] = {}, across[cn] = {}, down[cn] = {};
+        const f32x8 now = splat<f32x8>(time_[place]), one = splat<f32x8>(1), part = one / (one + now);
+        float total = 1e-20f, value[cn] = {};
+        f32x8 least[cn], most[cn];
+        std::fill_n(least, cn, splat<f32x8>(INFINITY));
+        std::fill_n(most, cn, splat<f32x8>(-INFINITY));
         forWindow(place, [&](ptrdiff_t p, f32x8 x, f32x8 y, f32x8 weight, s32x8 mask, int n) KX_INLINED {
             const f32x8 level = one / (one + abs(load<f32x8>(time_ + p) - now));
             const f32x8 along = x * slopeX + y * slopeY;
             const f32x8 direction = select(abs(along) <= splat<f32x8>(0.01f), splat<f32x8>(1e-6f), along);
             const f32x8 w = abs(weight * level * direction);
-            float parts[1 + 3 * cn][lanes];
-            const auto keepPart = [&](int i, f32x8 v) KX_INLINED { store(parts[i], as<s32x8>(v) & mask); };
-            keepPart(0, w);
+            float parts[1 + cn][lanes];
+            store(parts[cn], as<s32x8>(w) & mask);
             for (int c = 0; c < cn; c++) {
-                keepPart(1 + 3 * c, w * at(channels_[c].value, p));
-                keepPart(2 + 3 * c, w * at(channels_[c].across, p) * x);
-                keepPart(3 + 3 * c, w * at(channels_[c].down, p) * y);
+                const f32x8 color = at(channels_[c].value, p);
+                const f32x8 change = at(channels_[c].across, p) * x + at(channels_[c].down, p) * y;
+                store(parts[c], as<s32x8>(w * (color - part * change)) & mask);
+                least[c] = min(least[c], select(mask, color, least[c]));
+                most[c] = max(most[c], select(mask, color, most[c]));
             }
             for (int i = 0; i < n; i++) {
-                total += parts[0][i];
-                for (int c = 0; c < cn; c++) {
-                    value[c] += parts[1 + 3 * c][i];
-                    across[c] += parts[2 + 3 * c][i];
-                    down[c] += parts[3 + 3 * c][i];
-                }
+                total += parts[cn][i];
+                for (int c = 0; c < cn; c++) value[c] += parts[c][i];
             }
         });
         for (int c = 0; c < cn; c++) {
-            float v = value[c] / total;
-            if (std::is_integral_v<T>) {  // a step of about 1, whatever the slope: too much for values of any unit
-                const float length = std::sqrt(across[c] * across[c] + down[c] * down[c]) + 1e-20f;
-                v += (across[c] + down[c]) / length;
+            float low[lanes], high[lanes];
+            store(low, least[c]);
+            store(high, most[c]);
+            for (int i = 1; i < lanes; i++) {
+                low[0] = std::min(low[0], low[i]);
+                high[0] = std::max(high[0], high[i]);
             }
-            pixel[c] = saturate_cast<T>(v);
+            pixel[c] = saturate_cast<T>(std::clamp(value[c] / total, low[0], high[0]));
         }
     }
 
