@@ -352,6 +352,26 @@ TEST(FloodFill, ConvertsTolerances) {
     EXPECT_EQ(countNonZero(wide == 255), 140000);
 }
 
+TEST(FloodFill, FollowsDecimalSteps) {
+    Mat_<float> slope(1, 100);
+    for (int x = 0; x < 100; x++) slope(x) = static_cast<float>((x - 30) / 10.);
+    Mat slopes;
+    merge(std::vector<Mat>{slope, slope, slope}, slopes);
+    for (const Mat& m : {Mat(slope), slopes})
+        for (const double step : {0.1, 0.09}) {
+            Mat up = m.clone(), down = m.clone();
+            const int expected = step == 0.1 ? 100 : 1;
+            EXPECT_EQ(floodFill(up, {0, 0}, Scalar::all(50), nullptr, {}, Scalar::all(step)), expected);
+            EXPECT_EQ(floodFill(down, {99, 0}, Scalar::all(50), nullptr, Scalar::all(step), {}), expected);
+        }
+    const auto area = [](float tolerance) {
+        Mat m = Mat_<float>{{0, FLT_MAX, INFINITY, -INFINITY}};
+        return floodFill(m, {0, 0}, 1, nullptr, tolerance, tolerance);
+    };
+    EXPECT_EQ(area(FLT_MAX), 2);
+    EXPECT_EQ(area(INFINITY), 4);
+}
+
 TEST(FloodFill, RefusesOtherArguments) {
     Mat image(3, 4, KX_8U, Scalar(0)), wrong(5, 5, KX_8U, Scalar(0)), shorts(5, 6, KX_16U, Scalar(0));
     Rect rect(1, 2, 3, 4);

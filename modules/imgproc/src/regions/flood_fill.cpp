@@ -92,7 +92,7 @@ private:
     T* row_ = nullptr;
 };
 
-// How far a value may lie from another one.
+// How far a value may lie from another one. Rounded to floats, 0.2 and 0.3 lie farther apart than 0.1.
 template <class T>
 class Tolerance {
 public:
@@ -102,7 +102,9 @@ public:
     bool operator()(T a, T b) const {
         if constexpr (std::is_same_v<T, float>) {
             const float d = a - b;
-            return d >= -below_ && d <= above_;
+            if (d >= -below_ && d <= above_) return true;
+            const float rounding = std::max(std::abs(a), std::abs(b)) * FLT_EPSILON;
+            return d + std::min(rounding, below_) >= -below_ && d - std::min(rounding, above_) <= above_;
         } else {
             const int64_t d = int64_t(a) - b;
             return d >= -int64_t(below_) && d <= above_;
@@ -113,7 +115,10 @@ public:
         const V below = simd::splat<V>(below_), above = simd::splat<V>(above_);
         if constexpr (std::is_same_v<T, float>) {
             const V d = a - b;
-            return bits((d >= -below) & (d <= above));
+            const uint32_t near = bits((d >= -below) & (d <= above));
+            if (near == 255) return near;
+            const V rounding = max(abs(a), abs(b)) * simd::splat<V>(FLT_EPSILON);
+            return near | bits((d + min(rounding, below) >= -below) & (d - min(rounding, above) <= above));
         } else if constexpr (std::is_same_v<T, uchar>) {
             return bits((max(a, subSaturated(b, below)) == a) & (min(a, addSaturated(b, above)) == a));
         } else {  // the differences fit unsigned lanes
