@@ -84,7 +84,8 @@ TEST(Cloning, SeamlessClone) {
         [&](int y, int x, int c) { return gradientOf(isInside(y, x) ? patch : before, y, x, c); },
         [&](int y, int x, int c) {
             const Vec2d p = gradientOf(patch, y, x, c), d = gradientOf(before, y, x, c);
-            return isInside(y, x) && p.dot(p) > d.dot(d) ? p : d;
+            const auto stronger = [](double a, double b) { return std::abs(a) > std::abs(b) ? a : b; };
+            return isInside(y, x) ? Vec2d(stronger(p[0], d[0]), stronger(p[1], d[1])) : d;
         },
         [&](int y, int x, int c) { return isInside(y, x) ? gradientOf(gray, y, x, 0) : gradientOf(before, y, x, c); },
     };

@@ -132,9 +132,8 @@ void Cloning::normalClone(const Mat& destination, const Mat& patch, const Mat& m
             float *const px = patchGradX.ptr<float>(y), *const py = patchGradY.ptr<float>(y);
             const float *const dx = destGradX.ptr<float>(y), *const dy = destGradY.ptr<float>(y);
             for (int i = 0; i < 3 * destination.cols; i++) {
-                const bool isStronger = px[i] * px[i] + py[i] * py[i] > dx[i] * dx[i] + dy[i] * dy[i];
-                px[i] = isStronger ? px[i] : dx[i];
-                py[i] = isStronger ? py[i] : dy[i];
+                px[i] = std::abs(px[i]) > std::abs(dx[i]) ? px[i] : dx[i];
+                py[i] = std::abs(py[i]) > std::abs(dy[i]) ? py[i] : dy[i];
             }
         }
     if (flag == CLONE_PLAIN || flag == CLONE_MIXED || flag == CLONE_MONOCHROME) {
