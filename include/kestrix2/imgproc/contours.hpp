@@ -20,7 +20,8 @@ KX_API double contourArea(InputArray contour, bool oriented = false);
 // The smallest upright rectangle around the points, or around all that is not 0 in an image of 8U.
 KX_API Rect boundingRect(InputArray array);
 
-// The smallest circle around all points, with a radius 0.0001 larger so that it holds them all.
+// The smallest circle around all points, with a radius larger by 0.0001 so that it holds them all, or by that part of
+// its width if it is below 1.
 KX_API void minEnclosingCircle(InputArray points, Point2f& center, float& radius);
 
 // The ellipse that fits 5 or more points best, as the rectangle around it: by least squares, by the approximate mean

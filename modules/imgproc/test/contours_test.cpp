@@ -87,6 +87,25 @@ TEST(Contours, EnclosingCircles) {
     }
 }
 
+TEST(Contours, EnclosingCirclesFollowTheUnit) {
+    Point2f center;
+    float radius = 0, scaled = 0;
+    RNG rng(9);
+    for (int run = 0; run < 300; run++) {
+        std::vector<Point2f> points(12);
+        for (Point2f& p : points) p = Point2f(rng.uniform(-8.f, 8.f), rng.uniform(-8.f, 8.f));
+        minEnclosingCircle(points, center, radius);
+        for (const float unit : {0x1p-30f, 0x1p40f}) {
+            std::vector<Point2f> others = points;
+            for (Point2f& p : others) p *= unit;
+            minEnclosingCircle(others, center, scaled);
+            ASSERT_NEAR(scaled / unit / radius, 1, 2e-4) << unit;
+        }
+    }
+    minEnclosingCircle(std::vector<Point>(3, {7, 9}), center, radius);
+    EXPECT_TRUE(center == Point2f(7, 9) && radius == 1e-4f) << center << radius;
+}
+
 TEST(Contours, CirclesAroundRegionsComeSoon) {
     const std::vector<Point2f> corners = {{0, 0}, {799, 250}, {400, 799}};
     std::vector<Point2f> points = {{5, NAN}, {INFINITY, 3}};  // count nowhere

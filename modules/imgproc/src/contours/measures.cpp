@@ -1,5 +1,6 @@
 // Lengths, areas, and what encloses points.
 #include <algorithm>
+#include <cfloat>
 #include <cmath>
 
 #include "core/src/numbers/simd.hpp"
@@ -108,12 +109,11 @@ Rect maskBoundingRect(const Mat& img) {
 
 namespace {
 
-// Points that define a circle must count as inside it.
+// Points that define a circle must count as inside it, so the radius gets a margin: 0.0001, that part of the width
+// where it is below 1, and for huge ones what doubles lose.
 struct Circle {
-    static constexpr double margin = 1e-4;
-
     Circle() = default;
-    Circle(Point2d a, Point2d b) : center((a + b) * 0.5), radius(length(a - b) / 2 + margin) {}
+    Circle(Point2d a, Point2d b) : center((a + b) * 0.5), radius(length(a - b) / 2) { radius += margin(); }
     Circle(Point2d a, Point2d b, Point2d c) {
         const Point2d u = b - a, w = c - a;
         const double det = u.x * w.y - u.y * w.x, uu = u.dot(u) / 2, ww = w.dot(w) / 2;
@@ -124,16 +124,19 @@ struct Circle {
         }
         const Point2d fromA((uu * w.y - ww * u.y) / det, (u.x * ww - w.x * uu) / det);
         center = a + fromA;
-        radius = length(fromA) + margin;
+        radius = length(fromA);
+        radius += margin();
     }
 
+    double margin() const { return std::min(2e-4 * radius + single, std::max(1e-4, 1e-14 * radius)); }
     bool holds(Point2d p) const { return length(p - center) < radius; }
     void put(Point2f& c, float& r) const {
         c = Point2f(center);
-        r = static_cast<float>(radius);
+        r = static_cast<float>(radius == single ? 1e-4 : radius);
     }
     static double length(Point2d d) { return std::sqrt(d.x * d.x + d.y * d.y); }
 
+    static constexpr double single = DBL_MIN;  // the radius around a single place
     Point2d center;
     double radius = 0;
 };
@@ -200,7 +203,7 @@ void minEnclosingCircle(InputArray array, Point2f& center, float& radius) {
         circle = next;
     }
     // Where more points lie on the circle, the first ones define it.
-    const double near = circle.radius * (1 - 1e-6) - 4 * Circle::margin;
+    const double near = circle.radius * (1 - 1e-6) - 4 * circle.margin();
     chosen.clear();
     for (int i = 0; i < n && chosen.size() <= kMost; i++)
         if (distanceTo(i) > near) chosen.push_back(i);
