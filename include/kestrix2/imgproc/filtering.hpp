@@ -53,7 +53,7 @@ KX_API Mat getGaussianKernel(int n, double sigma = 0, int ktype = KX_64F);
 
 // Smooths and keeps edges: neighbours count less the farther they are and the more their value differs, by Gaussians of
 // `sigmaSpace` pixels and `sigmaColor`. A diameter of 0 follows from `sigmaSpace`. For 8U and 32F, 1 or 3 channels; not
-// in place. NaN counts as 5 `sigmaColor` less than the smallest value.
+// in place. NaN stays, and hardly counts for its neighbours.
 KX_API void bilateralFilter(InputArray src, OutputArray dst, int diameter, double sigmaColor, double sigmaSpace,
                             int borderType = BORDER_DEFAULT);
 

@@ -103,9 +103,13 @@ TEST(Bilateral, UnusualFloats) {
     const Mat flat = Mat_<float>{{5, 5, NAN}, {5, 5, 5}};
     bilateralFilter(flat, dst, 3, 1, 1);
     EXPECT_TRUE(same(dst, flat));
-    bilateralFilter(Mat_<float>{{5, 6, NAN}, {5, 7, 5}}, dst, 3, 1, 1);  // a NaN is a value far below
-    EXPECT_TRUE(checkRange(dst, true, nullptr, -1, 8));
-    EXPECT_NEAR(dst.at<float>(0, 2), 1e-2, 5);
+    // A NaN stays, in its channel alone, and hardly counts for its neighbours.
+    Mat depths(9, 40, KX_32FC3, Scalar(5, 6, 7));
+    depths.col(0).setTo(Scalar::all(9));
+    depths.at<Vec3f>(4, 8)[1] = NAN;
+    bilateralFilter(depths, dst, 5, 1, 2);
+    EXPECT_TRUE(std::isnan(std::exchange(dst.at<Vec3f>(4, 8)[1], 6.f)));
+    EXPECT_LT(norm(dst.colRange(3, 40), Mat(9, 37, KX_32FC3, Scalar(5, 6, 7)), NORM_INF), 1e-3);
     // Beyond the image, differences may be larger than any in it.
     const Mat wide = Mat_<float>{{1e4f, 7, 8, -1e4f}, {1e4f, 7, 7, NAN}};
     bilateralFilter(wide.colRange(1, 3), dst, 5, 1, 1);

@@ -358,6 +358,8 @@ void bilateralFilter(InputArray _src, OutputArray _dst, int diameter, double sig
     Mat padded;
     copyMakeBorder(src, padded, radius, radius, radius, radius, borderType, Scalar());
     const Disc disc(radius, sigmaSpace);
+    Mat missing;  // values: they stay so
+    if (depth == KX_32F && !checkRange(src)) missing = src.reshape(1) != src.reshape(1);
     Mat dst = createOutput(_dst, src, src.type(), {});
     if (depth == KX_8U) {
         cn == 1 ? smooth<1>(padded, dst, disc, ByteDifferences<1>(sigmaColor, src))
@@ -372,8 +374,9 @@ void bilateralFilter(InputArray _src, OutputArray _dst, int diameter, double sig
         if (span > 1024 * sigmaColor) span = 16 * sigmaColor;
         cn == 1 ? smooth<1>(padded, dst, disc, FloatDifferences<1>(sigmaColor, span))
                 : smooth<3>(padded, dst, disc, FloatDifferences<3>(sigmaColor, span));
-        if (!infinite) return;
         Mat values = dst.reshape(1);
+        if (!missing.empty()) values.setTo(NAN, missing);
+        if (!infinite) return;
         values.setTo(INFINITY, values >= FLT_MAX);
         values.setTo(-INFINITY, values <= -FLT_MAX);
     }
