@@ -118,7 +118,7 @@ struct Group {
     Rect mean;
 };
 
-// Drops the groups that lie within a larger one.
+// Drops the groups that lie within a larger one. Of pairs that lie within each other, one stays.
 std::vector<Group> withoutCovered(const std::vector<Group>& groups, double eps) {
     using Point = Points<5>::Point;
     constexpr double far = std::numeric_limits<double>::infinity();
@@ -128,21 +128,22 @@ std::vector<Group> withoutCovered(const std::vector<Group>& groups, double eps) 
         points.push_back({double(r.x), double(r.y), double(r.x) + r.width, double(r.y) + r.height, double(g.count)});
     }
     Points<5> others(points);
-    std::vector<bool> isCovered(groups.size());
+    std::vector<int> coveredBy(groups.size(), -1);
     for (size_t i = 0; i < groups.size(); i++) {
         const Rect& r = groups[i].mean;
         const double dx = saturate_cast<int>(r.width * eps), dy = saturate_cast<int>(r.height * eps);
         const int count = groups[i].count > 3 ? groups[i].count - 1 : 2;  // pairs lie within any other group
         others.takeWithin({r.x - dx, r.y - dy, -far, -far, 0},
-                          {far, far, r.x + dx + r.width, r.y + dy + r.height, double(count)}, [&](size_t j) {
-                              if (j == i) return false;
-                              isCovered[j] = true;
+                          {far, far, r.x + dx + r.width, r.y + dy + r.height, double(count)}, [&](int j) {
+                              for (int k = static_cast<int>(i); k >= 0; k = coveredBy[k])
+                                  if (k == j) return false;
+                              coveredBy[j] = static_cast<int>(i);
                               return true;
                           });
     }
     std::vector<Group> result;
     for (size_t i = 0; i < groups.size(); i++)
-        if (!isCovered[i]) result.push_back(groups[i]);
+        if (coveredBy[i] < 0) result.push_back(groups[i]);
     return result;
 }
 

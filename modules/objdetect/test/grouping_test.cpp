@@ -20,6 +20,7 @@ std::vector<Rect> operator+(std::vector<Rect> a, const std::vector<Rect>& b) {
 TEST(Grouping, similar_rectangles_become_one) {
     const Rect big(0, 0, 100, 100), small(30, 30, 20, 20);
     const Rect last(INT_MAX - 2047, 0, 1600, 1600), inLast(last.x + 1024, 0, 600, 600);
+    const Rect left(0, 9, 24, 24), middle(5, 9, 24, 24), right(10, 9, 24, 24);  // not similar, but within each other
     const struct {
         std::vector<Rect> rects;
         int threshold;
@@ -38,6 +39,9 @@ TEST(Grouping, similar_rectangles_become_one) {
         {times(4, small) + times(5, big), 1, 0.2, {big}, {5}},
         {times(4, small) + times(4, big), 1, 0.2, {small, big}, {4, 4}},
         {times(2, inLast) + times(4, last), 1, 0.2, {last}, {4}},
+        {times(2, middle) + times(2, left), 1, 0.2, {middle}, {2}},
+        {times(2, left) + times(2, middle) + times(2, right), 1, 0.2, {left}, {2}},
+        {times(2, left) + times(2, middle) + times(4, {3, 3, 60, 60}), 1, 0.2, {{3, 3, 60, 60}}, {4}},
     };
     for (const auto& c : cases) {
         std::vector<Rect> rects = c.rects;
