@@ -9,8 +9,11 @@ namespace kx {
 
 namespace {
 
-// The sizes to look for, relative to the window. If none is within the limits, the one that is closest to the lower.
+// The sizes to look for, relative to the window. If the limits lie between two of them, the one closest to the lower.
 std::vector<float> chooseScales(Size window, Size image, double factor, Size minSize, Size maxSize) {
+    if (minSize.width > std::min(image.width, maxSize.width) || window.width > maxSize.width ||
+        minSize.height > std::min(image.height, maxSize.height) || window.height > maxSize.height)
+        return {};
     std::vector<float> all, chosen;
     for (double f = 1; std::rint(window.width * f) <= image.width && std::rint(window.height * f) <= image.height;
          f *= factor) {

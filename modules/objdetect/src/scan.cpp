@@ -321,10 +321,7 @@ Hits scanBy(const CascadeDescription& cascade, const Mat& image, const std::vect
     const auto sizeAt = [&](float s) { return Size(kxRound(image.cols / s), kxRound(image.rows / s)); };
     const Size window = cascade.window, largest = sizeAt(scales[0]);
     const auto steps = [](int length, int part) { return std::max(length + 1 - part, 0); };
-    // As many stripes as 32 columns fit side by side at first. Each has whole steps: the last odd row may stay out.
-    const int stripes = (steps(largest.width, window.width) + 31) / 32;
     Hits hits;
-    if (stripes == 0) return hits;
 
     Windows windows(cascade, Size(largest.width + 1, largest.height + 1));
     Stages<Windows> stages(cascade, windows);
@@ -337,9 +334,7 @@ Hits scanBy(const CascadeDescription& cascade, const Mat& image, const std::vect
 
         const int places = (steps(size.width, window.width) + apart - 1) / apart;
         const int height = steps(size.height, window.height);
-        const int64 stripeRows = apart * std::max(1, (height / apart + stripes - 1) / stripes);
-        const int end = static_cast<int>(std::min<int64>(stripes * stripeRows, height));
-        for (int y = 0; y < end; y += apart) {
+        for (int y = 0; y < height; y += apart) {
             bool skip = false;
             for (int place = 0; place < places; place += kPlaces) {
                 const unsigned inside = (1u << std::min(places - place, kPlaces)) - 1;

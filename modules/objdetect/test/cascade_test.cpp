@@ -93,6 +93,11 @@ TEST(Cascade, finds_squares_of_all_sizes) {
     classifier.detectMultiScale(image, found, 2, 0, 0, {50, 50}, {55, 55});
     ASSERT_FALSE(found.empty());
     for (const Rect& r : found) EXPECT_EQ(r.size(), Size(64, 64));
+    // Nothing is larger than the image, smaller than the window, or both small and large.
+    for (auto [least, most] : {std::pair(Size(241, 241), Size()), {Size(), Size(7, 7)}, {Size(50, 50), Size(40, 40)}}) {
+        classifier.detectMultiScale(image, found, 2, 0, 0, least, most);
+        EXPECT_TRUE(found.empty()) << least << most;
+    }
 }
 
 TEST(Cascade, a_wrong_number_does_no_harm) {

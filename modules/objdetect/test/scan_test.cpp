@@ -68,7 +68,6 @@ class PlainScan {
 public:
     PlainScan(const TestCascade& cascade, const Mat& image, double factor) : c(cascade) {
         const int w = c.window.width, h = c.window.height;
-        int stripes = 0;
         for (double f = 1; std::rint(w * f) <= image.cols && std::rint(h * f) <= image.rows; f *= factor) {
             const float s = static_cast<float>(f);
             const auto round = [](float v) { return static_cast<int>(std::rint(v)); };
@@ -77,11 +76,8 @@ public:
             resize(image, small, size, 1 / s, 1 / s, INTER_LINEAR_FIXED_POINT);
             integral(small, sums, squares, tilted, KX_32S, KX_64F);
 
-            // Rows are divided among stripes of whole steps, so that the last odd one may be left out.
             const int step = s < 2 ? 2 : 1, across = size.width + 1 - w, down = size.height + 1 - h;
-            if (f == 1) stripes = (across + 31) / 32;
-            const int rows = stripes * step * std::max(1, (down / step + stripes - 1) / stripes);
-            for (int y = 0; y < std::min(rows, down); y += step)
+            for (int y = 0; y < down; y += step)
                 for (int x = 0; x < across; x += step) {
                     const size_t passed = stagesPassed(x, y);
                     if (passed == 0) x += step;  // its neighbour is skipped
