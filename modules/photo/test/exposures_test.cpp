@@ -437,6 +437,8 @@ TEST(Exposures, SettingsAreStored) {
                << "Other";
         });
         EXPECT_ERROR(-215, "n.isString() && String(n) == name", c.other->read(foreign.in.root()));
+        const std::string name = copy.in["name"];
+        c.other->read(Copy([&](FileStorage& fs) { fs << "name" << name; }).in.root());  // stores no setting
         EXPECT_EQ(textOf(c.other), text);
     }
 }

@@ -44,9 +44,13 @@ private:
     static void writeValue(FileStorage& fs, bool value) { fs << int(value); }
     template <class T>
     static void readValue(const FileNode& node, T& value) {
-        value = static_cast<T>(node);
+        kx::read(node, value, value);  // what isn't stored stays
     }
-    static void readValue(const FileNode& node, bool& value) { value = static_cast<int>(node) != 0; }
+    static void readValue(const FileNode& node, bool& value) {
+        int number = value;
+        readValue(node, number);
+        value = number != 0;
+    }
 
     const std::string name_;
     const Settings settings_;
