@@ -97,6 +97,16 @@ TEST(Exposures, MergesFindTheLight) {
     // Without a response values are light, and black is as good as 1. Times may be of any type.
     createMergeDebevec()->process(std::vector<Mat>{Mat(1, 2, KX_8U, Scalar(0))}, dst, std::vector<int>{2});
     EXPECT_NEAR(dst.at<float>(0), 0.5, 1e-6);
+    // In a given one, values without light are as good as the next that has some.
+    images = {Mat(1, 2, KX_8UC3, Scalar::all(2))};
+    images[0].col(1) = Scalar::all(100);
+    for (const int depth : {KX_32F, KX_64F}) {
+        linearResponse(3).convertTo(response, depth);
+        response.rowRange(0, 5) = Scalar();
+        response.row(100) = Scalar(100, 0, 100);
+        createMergeDebevec()->process(images, dst, std::vector<float>{1}, response);
+        EXPECT_LT(norm(dst, Mat_<Vec3f>{{Vec3f(5, 5, 5), Vec3f(100, 101, 100)}}), 1e-3) << dst;
+    }
 }
 
 TEST(Exposures, Refusals) {

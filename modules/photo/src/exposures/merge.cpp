@@ -63,15 +63,16 @@ public:
         Exposures exposures(src, times);
         const int cn = exposures.channels();
         Mat response = _response.getMat();
-        if (response.empty()) {
-            response = linearResponse(cn);
-            response.row(1).copyTo(response.row(0));  // black has no logarithm
-        }
+        if (response.empty()) response = linearResponse(cn);
         Mat logResponse;
         log(response, logResponse);
         KX_Check(logResponse.rows == levels && logResponse.cols == 1 && logResponse.channels() == cn,
                  "log_response.rows == LDR_SIZE && log_response.cols == 1 && log_response.channels() == channels");
         logResponse.convertTo(logResponse, KX_32F);
+        const Mat dark = response <= 0;  // no light has no logarithm: it counts as the next value's
+        for (int z = levels - 2; z >= 0; z--)
+            for (int c = 0; c < cn; c++)
+                if (dark.ptr(z)[c]) logResponse.ptr<float>(z)[c] = logResponse.ptr<float>(z + 1)[c];
         min(logResponse, limitsOf(logResponse), logResponse);
         Mat logTimes(exposures.times, true);
         log(logTimes, logTimes);
