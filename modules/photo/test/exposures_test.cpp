@@ -195,6 +195,13 @@ TEST(Exposures, CalibrationFindsTheResponse) {
     createCalibrateRobertson()->process(odd, whole, shorter);  // no blue at all
     EXPECT_TRUE(checkRange(whole, true, nullptr, 1e-7, 100));
 
+    // A scene many times over tells the same as once.
+    std::vector<Mat> tiles = photograph(softScene(10, 10, 3), times, [](float light) { return 30 * std::sqrt(light); });
+    createCalibrateRobertson(3)->process(tiles, once, times);
+    for (Mat& image : tiles) image = repeat(image, 60, 60);
+    createCalibrateRobertson(3)->process(tiles, whole, times);
+    EXPECT_LT(norm(whole, once, NORM_INF), 1e-4);
+
     const std::vector<Mat> white(2, Mat(9, 9, KX_8U, Scalar(255)));
     createCalibrateDebevec(20)->process(white, whole, std::vector<float>{1, 2});  // tells nothing
     EXPECT_LT(norm(whole, (linearResponse(1) + 1) / 129, NORM_INF), 1e-3);

@@ -163,8 +163,9 @@ public:
         const Ptr<MergeRobertson> merging = createMergeForCalibration();
         for (int k = 0; k < iterations_; k++) {
             merging->process(exposures.images, radiance_, exposures.times, response);
-            Mat next = Mat::zeros(response.size(), response.type());
+            Mat next = Mat::zeros(response.size(), KX_64FC(channels));
             for (size_t i = 0; i < exposures.images.size(); i++) addUp(exposures.images[i], exposures.times[i], next);
+            next.convertTo(next, KX_32F);
             next = next.mul(reciprocals);
             const Mat middle = withoutGaps(next, telling).row(128);
             for (int z = 0; z < levels; z++)
@@ -222,14 +223,12 @@ private:
 
     void addUp(const Mat& image, float time, Mat& sums) const {
         const int channels = image.channels();
-        float* const sum = sums.ptr<float>();
+        double* const sum = sums.ptr<double>();  // floats stop growing at some megapixels
         const auto add = [=](const auto& data, int n) {
             const float* const radiance = reinterpret_cast<const float*>(data[1]);
             for (int x = 0; x < n; x++)
-                for (int i = x * channels, c = 0; c < channels; i++, c++) {
-                    float& s = sum[data[0][i] * channels + c];
-                    s = std::fma(time, radiance[i], s);
-                }
+                for (int i = x * channels, c = 0; c < channels; i++, c++)
+                    sum[data[0][i] * channels + c] += double(time) * radiance[i];
         };
         forRuns(INT_MAX, add, image, radiance_);
     }
