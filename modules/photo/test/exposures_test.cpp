@@ -280,9 +280,11 @@ TEST(Exposures, Fusion) {
         createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
         const Mat expected = fuse(images, c.contrast, c.saturation, c.exposure, c.top);
         EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
-        for (Mat& image : images) image.convertTo(image, KX_16F);  // the same pictures
-        createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
-        EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
+        for (const auto& [depth, scale] : {std::pair(KX_16F, 1), {KX_16U, 257}}) {  // the same pictures
+            for (Mat& image : images) image.convertTo(image, depth, scale);
+            createMergeMertens(c.contrast, c.saturation, c.exposure)->process(images, dst);
+            EXPECT_LT(norm(dst, expected, NORM_INF), 2e-5) << c.rows << " x " << c.cols;
+        }
     }
     // Gray slopes have no color, tinted ones no contrast, and rounding passes for neither.
     for (int tint : {0, 20}) {

@@ -40,7 +40,7 @@ Planes planesOf(const Mat& image) {
     Planes planes;
     split(image, planes);
     if (image.depth() != KX_8U)
-        for (Mat& plane : planes) plane.convertTo(plane, KX_32F, toUnit);
+        for (Mat& plane : planes) plane.convertTo(plane, KX_32F, image.depth() == KX_16U ? 1. / 65535 : toUnit);
     return planes;
 }
 
