@@ -8,7 +8,7 @@ namespace kx {
 
 /* BGR stands for blue, green, red in this order, RGB for the reverse; A is alpha, opaque where the source has none. How
    many channels a color source has, 3 or 4, is seen from the image: a code only tells their order. Frames have 8U, all
-   else marked * has 8U, 16U or 32F. */
+   else marked * has 8U, 16U or 32F, where 1 is white and opaque. */
 enum ColorConversionCodes {
     /* Order and alpha *. A source of one channel is taken as gray. */
     COLOR_BGR_TO_BGRA = 0,
@@ -32,7 +32,8 @@ enum ColorConversionCodes {
     COLOR_BGRA_TO_GRAY = 10,
     COLOR_RGBA_TO_GRAY = 11,
 
-    /* Words of 16 bits, as two channels of 8U: blue in the lowest 5 bits, then 6 or 5 bits of green, then 5 of red. */
+    /* Words of 16 bits, as two channels of 8U: blue in the lowest 5 bits, then 6 or 5 bits of green, then 5 of red. The
+       bits that they lack come back as 0: white as 248, 252, 248. */
     COLOR_BGR_TO_565 = 12,
     COLOR_RGB_TO_565 = 13,
     COLOR_565_TO_BGR = 14,
@@ -47,14 +48,15 @@ enum ColorConversionCodes {
     COLOR_RGB_TO_555 = 23,
     COLOR_555_TO_BGR = 24,
     COLOR_555_TO_RGB = 25,
-    COLOR_BGRA_TO_555 = 26, /* the highest bit tells whether alpha is above 0 */
+    COLOR_BGRA_TO_555 = 26, /* the highest bit tells whether alpha is above 0; it is 0 if the source has none */
     COLOR_RGBA_TO_555 = 27,
     COLOR_555_TO_BGRA = 28,
     COLOR_555_TO_RGBA = 29,
     COLOR_GRAY_TO_555 = 30,
     COLOR_555_TO_GRAY = 31,
 
-    /* Luma and two color differences *: Y, Cr, Cb or Y, U, V. */
+    /* Luma and two color differences *: Y, Cr, Cb or Y, U, V. Integers cut V where it is large: pure red comes back
+       from YUV as 221, but from YCrCb as 254. */
     COLOR_BGR_TO_YCRCB = 36,
     COLOR_RGB_TO_YCRCB = 37,
     COLOR_YCRCB_TO_BGR = 38,
@@ -65,7 +67,12 @@ enum ColorConversionCodes {
     COLOR_YUV_TO_RGB = 85,
 
     /* Frames with a quarter of the chroma: one channel, below the luma half as many rows of chroma. It comes in pairs
-       UV (NV12) or VU (NV21), or as two planes U, V (I420) or V, U (YV12). */
+       UV (NV12) or VU (NV21), or as two planes U, V (I420) or V, U (YV12). The rows of luma are a gray picture by
+       themselves, but filters see the chroma below them unless their border type has BORDER_ISOLATED.
+
+       These and the frames below are video by BT.601: black has a luma of 16 and white of 235, in gray too. Where a
+       camera uses 0 to 255, as phones do, whites would burn out. Take such a frame of NV21 as YCrCb instead:
+       `resize(vu, vu, y.size())`, then `merge` y and vu for COLOR_YCRCB_TO_BGR. */
     COLOR_NV12_TO_RGB = 90,
     COLOR_NV12_TO_BGR = 91,
     COLOR_NV21_TO_RGB = 92,

@@ -59,7 +59,7 @@ KX_API void bilateralFilter(InputArray src, OutputArray dst, int diameter, doubl
 
 // The derivative of order `dx` in x and `dy` in y, smoothed across, times `scale`, plus `delta`. `ksize` is odd, up to
 // 31. Of 8U take a depth of 16S, which holds the sign. `Scharr`, also ksize -1, is for first derivatives: 3 x 3, but
-// truer in its direction.
+// truer in its direction. A slope of 1 a pixel gives 8 for ksize 3 and 32 for `Scharr`: `scale` can undo that.
 KX_API void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize = 3, double scale = 1,
                   double delta = 0, int borderType = BORDER_DEFAULT);
 KX_API void Scharr(InputArray src, OutputArray dst, int ddepth, int dx, int dy, double scale = 1, double delta = 0,

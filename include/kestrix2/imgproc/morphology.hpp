@@ -40,7 +40,8 @@ KX_API void dilate(InputArray src, OutputArray dst, InputArray kernel = noArray(
                    const Scalar& borderValue = morphDefaultBorder());
 
 // Any of the operations above. Each erosion and dilation in it is repeated `iterations` times. The second step of an
-// opening, a closing or a hat turns the kernel by half a circle, so that the image stays in its place.
+// opening, a closing or a hat turns the kernel by half a circle, so that the image stays in its place. Of a view, only
+// the first step sees the surroundings: tiles need a margin.
 KX_API void morphologyEx(InputArray src, OutputArray dst, int op, InputArray kernel = noArray(),
                          Point anchor = Point(-1, -1), int iterations = 1, int borderType = BORDER_CONSTANT,
                          const Scalar& borderValue = morphDefaultBorder());

@@ -11,7 +11,7 @@
 //
 // Exposures are 8U images of one size and type, in any order, with 3 channels for aligning; `times` holds an exposure
 // time of 32F for each, in any unit. Every step is an object with settings, which `Algorithm::write` and `read` store
-// and restore.
+// and restore; those that a file lacks stay.
 #pragma once
 
 #include <vector>
@@ -111,7 +111,7 @@ KX_API Ptr<MergeRobertson> createMergeRobertson();
 // and color there is and how far from black and white; 0 leaves one out. Black-and-white photographs with 3 channels
 // need a saturation weight of 0, or all exposures count alike. Lightness is mixed nearly alike everywhere, so that
 // large windows and skies keep more of their detail. Values may leave 0 to 1 a little. Times and response have no
-// effect.
+// effect. Exposures may also have 16U, where white is 65535.
 class KX_API MergeMertens : public MergeExposures {
 public:
     void process(InputArrayOfArrays src, OutputArray dst, InputArray times, InputArray response) override = 0;
@@ -145,7 +145,7 @@ class KX_API TonemapDrago : public Tonemap {
 public:
     virtual float getSaturation() const = 0;  // 0 is gray, 1 keeps the colors; here and below
     virtual void setSaturation(float saturation) = 0;
-    virtual float getBias() const = 0;  // from 0 to 1; less is brighter
+    virtual float getBias() const = 0;  // from 0 to 1; less is brighter, but below 0.75 lamps turn dark
     virtual void setBias(float bias) = 0;
 };
 KX_API Ptr<TonemapDrago> createTonemapDrago(float gamma = 1, float saturation = 1, float bias = 0.85f);
