@@ -142,6 +142,47 @@ TEST(Contours, Ellipses) {
         }
 }
 
+TEST(Contours, EllipsesOfStrokesAndBlocks) {
+    for (auto fit : {fitEllipse, fitEllipseAMS, fitEllipseDirect}) {
+        for (const int angle : {0, 30, 45, 90, 135}) {
+            std::vector<Point2f> stroke;
+            for (int i = -10; i <= 10; i++)
+                stroke.emplace_back(100 + 5 * i * std::cos(angle * M_PI / 180),
+                                    50 + 5 * i * std::sin(angle * M_PI / 180));
+            const RotatedRect r = fit(stroke);
+            EXPECT_LE(norm(r.center - Point2f(100, 50)), 1e-3) << angle;
+            EXPECT_NEAR(r.size.width, 0, 1e-3) << angle;
+            EXPECT_NEAR(r.size.height, 100, 1e-3) << angle;
+            EXPECT_NEAR(std::remainder(r.angle - 90 - angle, 180), 0, 0.01) << angle;
+        }
+        for (const Size size : {Size(40, 2), Size(40, 20), Size(30, 30)}) {
+            std::vector<Point> block;
+            for (int i = 0; i < size.area(); i++) block.emplace_back(i % size.width, i / size.width);
+            const RotatedRect r = fit(block);
+            EXPECT_LE(norm(r.center - Point2f(size.width - 1, size.height - 1) * 0.5), 0.01) << size;
+            EXPECT_TRUE(r.size.height >= 0.8 * (size.width - 1) && r.size.height <= size.width) << size << r.size;
+            EXPECT_TRUE(r.size.width >= 0.8 * (size.height - 1) && r.size.width <= size.height) << size << r.size;
+            EXPECT_TRUE(r.angle == 90 || size.width == size.height) << size << r.angle;
+        }
+        EXPECT_EQ(fit(std::vector<Point>(5, {3, 4})).size, Size2f());
+    }
+}
+
+TEST(Contours, EllipsesLeadThroughQuartersOfCircles) {
+    for (int radius = 5; radius < 60; radius++) {
+        std::vector<Point> points;
+        for (const Point2f p : ellipse({0, 0}, radius, radius, 0))
+            if (p.x > -0.01 && p.y > -0.01) points.emplace_back(p);
+        const RotatedRect r = fitEllipse(points);
+        const double c = std::cos(r.angle * M_PI / 180), s = std::sin(r.angle * M_PI / 180);
+        for (const Point p : points) {
+            const Point2d d = Point2d(p) - Point2d(r.center);
+            const double u = (d.x * c + d.y * s) / r.size.width, v = (d.y * c - d.x * s) / r.size.height;
+            EXPECT_NEAR(std::hypot(u, v) * r.size.width, r.size.width / 2, 1.5) << radius;
+        }
+    }
+}
+
 // Neither their size nor their place counts.
 TEST(Contours, EllipsesOfRoughParts) {
     const struct { float size, place; } cases[] = {{100, 0}, {1500, 0}, {100, 11e6f}};

@@ -1,9 +1,10 @@
 // Ellipses that fit points.
 //
 // Points are taken from their centroid. Where they spread far or hardly, they are scaled by a power of two before: the
-// limits that tell a degenerate ellipse are absolute.
+// limits that tell a degenerate ellipse are absolute. What lies on no ellipse gets the box from end to end.
 #include <cmath>
 #include <numbers>
+#include <optional>
 
 #include "core/src/numbers/elementary.hpp"
 #include "core/src/system/room.hpp"
@@ -25,6 +26,7 @@ struct CentredPoints {
         KX_RequireIn(self, n >= 5, Error::BadSize, "There should be at least 5 points to fit the ellipse");
         for (int i = 0; i < n; i++) centroid += points[i];
         centroid = Point2f(centroid.x / n, centroid.y / n);
+        if (!std::isfinite(centroid.x + centroid.y)) centroid = Point2f();  // the sum exceeds floats
         Point2d sum;
         for (int i = 0; i < n; i++) {
             const Point2d p = points[i] - centroid;
@@ -43,6 +45,7 @@ struct CentredPoints {
             reach /= unit;
             for (Point2d& p : all) p = p * (1 / unit);
         }
+        box = boxAround();
     }
 
     // The ellipse around a centre, with half its width and height and the angle for each order of the two.
@@ -52,6 +55,32 @@ struct CentredPoints {
         if (width > height) return {c, Size2f(height, width), static_cast<float>(swapped)};
         return {c, Size2f(width, height), static_cast<float>(angle)};
     }
+
+    // From end to end along the axis on which the points spread most, and across it.
+    RotatedRect boxAround() const {
+        double xx = 0, xy = 0, yy = 0;
+        for (const auto& [x, y] : all) {
+            xx += x * x;
+            xy += x * y;
+            yy += y * y;
+        }
+        const double angle = math::atan2(2 * xy, xx - yy) / 2;
+        const Point2d along(math::cos(angle), math::sin(angle)), across(-along.y, along.x);
+        const auto place = [&](const Point2d& p) { return Point2d(p.dot(along), p.dot(across)); };
+        Point2d low = place(all[0]), high = low;
+        for (const Point2d& p : all) {
+            const Point2d q = place(p);
+            low = {std::min(low.x, q.x), std::min(low.y, q.y)};
+            high = {std::max(high.x, q.x), std::max(high.y, q.y)};
+        }
+        const Point2d middle = (low + high) * 0.5, half = (high - low) * 0.5;
+        return ellipse(along * middle.x + across * middle.y, half.x, half.y, std::fmod(angle * degrees + 180, 180),
+                       std::fmod(angle * degrees + 90, 180));
+    }
+
+    bool onLine() const { return !(box.size.width > 1e-4f * box.size.height); }
+    // What is 100 times larger is no ellipse.
+    bool mayLieOn(const RotatedRect& r) const { return r.size.width >= 0 && r.size.height <= 100 * box.size.height; }
 
     // The means of the products of x * x, x * y, y * y, x, y and 1 with each other.
     Mat moments() const {
@@ -70,6 +99,7 @@ struct CentredPoints {
     Point2d offset;  // of the true mean from it
     double unit = 1, reach = 0;
     LargeVector<Point2d> all;
+    RotatedRect box;
 };
 
 Mat leastSquares(const Mat& a, double value) {
@@ -78,7 +108,8 @@ Mat leastSquares(const Mat& a, double value) {
     return x;
 }
 
-RotatedRect fitBySquares(const CentredPoints& points) {
+// Nothing if the conic that fits best is no ellipse.
+std::optional<RotatedRect> fitBySquares(const CentredPoints& points) {
     Mat_<double> conic(points.n, 5), axes(points.n, 3);
     for (int i = 0; i < points.n; i++) {
         const auto [x, y] = points.all[i];
@@ -87,6 +118,7 @@ RotatedRect fitBySquares(const CentredPoints& points) {
     }
     // The whole conic tells the centre; a second fit around that the axes.
     Mat_<double> g = leastSquares(conic, 10000), centre;
+    if (!(4 * g(0, 0) * g(1, 0) > g(2, 0) * g(2, 0))) return {};
     solve(Mat_<double>{{2 * g(0, 0), g(2, 0)}, {g(2, 0), 2 * g(1, 0)}}, g.rowRange(3, 5), centre, DECOMP_SVD);
     const Point2d c(centre(0, 0), centre(1, 0));
     for (int i = 0; i < points.n; i++) {
@@ -96,13 +128,14 @@ RotatedRect fitBySquares(const CentredPoints& points) {
     }
     g = leastSquares(axes, 1);
     const double g0 = g(0, 0), g1 = g(1, 0), g2 = g(2, 0);
-    // Coefficients shrink with the square of the size. What is 100 times larger than the outline is no ellipse.
+    // Coefficients shrink with the square of the size.
     const double limit =
         std::min(1e-8, 1e-4 * std::max(std::abs(g0) + std::abs(g1), 1 / (points.reach * points.reach)));
     const double tilt = -0.5 * math::atan2(g2, g1 - g0);
     const double t = std::abs(g2) > limit ? g2 / math::sin(-2 * tilt) : g1 - g0;
-    const auto axis = [=](double v) { return std::abs(v) > limit ? std::sqrt(2 / std::abs(v)) : std::abs(v); };
-    return points.ellipse(c, axis(g0 + g1 - t), axis(g0 + g1 + t), 0, 90 + tilt * degrees);
+    const RotatedRect r =
+        points.ellipse(c, std::sqrt(2 / (g0 + g1 - t)), std::sqrt(2 / (g0 + g1 + t)), 0, 90 + tilt * degrees);
+    return points.mayLieOn(r) ? std::optional(r) : std::nullopt;
 }
 
 // a * x^2 + b * x * y + c * y^2 + d * x + e * y + f = 0
@@ -134,7 +167,7 @@ RotatedRect fitDirect(const CentredPoints& points) {
     const Mat squares = m(Rect(0, 0, 3, 3)), mixed = m(Rect(3, 0, 3, 3)), lines = m(Rect(3, 3, 3, 3));
     // The best linear terms for given square ones.
     Mat inverse;
-    if (invert(lines, inverse) == 0) return fitBySquares(points);
+    invert(lines, inverse);
     const Mat_<double> linear = inverse * mixed.t() * -1, reduced = squares + mixed * linear;
     Mat_<double> problem(3, 3), vectors, values;
     for (int j = 0; j < 3; j++) {
@@ -142,7 +175,8 @@ RotatedRect fitDirect(const CentredPoints& points) {
         problem(1, j) = -reduced(1, j);
         problem(2, j) = reduced(0, j) / 2;
     }
-    if (!isRegular(problem)) return fitBySquares(points);
+    if (!isRegular(problem))
+        if (const auto r = fitBySquares(points)) return *r;
     eigenNonSymmetric(problem, values, vectors);
     double condition[3];
     for (int i = 0; i < 3; i++) condition[i] = 4 * vectors(i, 0) * vectors(i, 2) - vectors(i, 1) * vectors(i, 1);
@@ -153,7 +187,12 @@ RotatedRect fitDirect(const CentredPoints& points) {
     const Mat_<double> p = vectors.row(i).t() * (sign / norm(vectors.row(i))), rest = linear * p;
     const Conic conic = {p(0, 0), p(1, 0), p(2, 0), rest(0, 0), rest(1, 0), rest(2, 0)};
     const RotatedRect r = conic.box(points, [](double angle) { return std::fmod(angle, 180); });
-    return std::isfinite(r.size.width + r.size.height) ? r : fitBySquares(points);
+    return points.mayLieOn(r) ? r : fitBySquares(points).value_or(points.box);
+}
+
+RotatedRect fitBest(const CentredPoints& points) {
+    const auto r = fitBySquares(points);
+    return r ? *r : fitDirect(points);
 }
 
 RotatedRect fitByMeanSquares(const CentredPoints& points) {
@@ -168,20 +207,29 @@ RotatedRect fitByMeanSquares(const CentredPoints& points) {
         problem(3, j) = m(3, j);
         problem(4, j) = m(4, j);
     }
-    if (!isRegular(problem)) return fitBySquares(points);
+    if (!isRegular(problem)) return fitBest(points);
     eigenNonSymmetric(problem, values, vectors);
     int best = 0;
     for (int i = 1; i < 5; i++)
         if (values(i, 0) < values(best, 0)) best = i;
+    // Around a square block many fit equally well.
+    const auto isBest = [bound = values(best, 0) * 1.001](double v) { return v <= bound; };
+    if (std::count_if(values.begin(), values.end(), isBest) > 1) return fitDirect(points);
     const Mat_<double> p = vectors.row(best) * (1 / norm(vectors.row(best)));
     const Conic conic = {p(0, 0), p(0, 1), p(0, 2), p(0, 3), p(0, 4), -(a * p(0, 0) + b * p(0, 1) + c * p(0, 2))};
-    return conic.isEllipse() ? conic.box(points, [](double angle) { return angle; }) : fitDirect(points);
+    const RotatedRect r = conic.box(points, [](double angle) { return angle; });
+    return conic.isEllipse() && points.mayLieOn(r) ? r : fitDirect(points);
+}
+
+RotatedRect fitWith(RotatedRect (*fit)(const CentredPoints&), const Mat& mat, const char* self, double least) {
+    const CentredPoints points(mat, self, least);
+    return points.onLine() ? points.box : fit(points);
 }
 
 }  // namespace
 
-RotatedRect fitEllipse(InputArray points) { return fitBySquares(CentredPoints(points.getMat(), __func__, 0)); }
-RotatedRect fitEllipseAMS(InputArray points) { return fitByMeanSquares(CentredPoints(points.getMat(), __func__, 1)); }
-RotatedRect fitEllipseDirect(InputArray points) { return fitDirect(CentredPoints(points.getMat(), __func__, 1)); }
+RotatedRect fitEllipse(InputArray points) { return fitWith(fitBest, points.getMat(), __func__, 0); }
+RotatedRect fitEllipseAMS(InputArray points) { return fitWith(fitByMeanSquares, points.getMat(), __func__, 1); }
+RotatedRect fitEllipseDirect(InputArray points) { return fitWith(fitDirect, points.getMat(), __func__, 1); }
 
 }  // namespace kx
