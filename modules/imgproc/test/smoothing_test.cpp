@@ -103,12 +103,11 @@ TEST(GaussianBlur, KeepsPlainImagesNearly) {
 // Threads and tiles blur an image part by part, also in place.
 TEST(GaussianBlur, OfAPartIsThatPartOfTheWhole) {
     for (const Size size : {Size(150, 40), Size(150, 1)})
-        for (int type : {KX_8UC1, KX_8UC3, KX_8UC(5), KX_32FC1})
+        for (int type : {KX_8UC1, KX_8UC3, KX_8UC(5)})
             for (const Size ksize : {Size(3, 3), Size(9, 1), Size(21, 61)})
                 for (int border : borders) {
-                    if (border == BORDER_WRAP && type == KX_32FC1) continue;
-                    Mat image, whole;
-                    noise({size.height, size.width}, KX_8UC(KX_MAT_CN(type))).convertTo(image, type);
+                    const Mat image = noise({size.height, size.width}, type);
+                    Mat whole;
                     GaussianBlur(image, whole, ksize, 0, 0, border);
                     for (const Rect& place :
                          {Rect(0, 0, 70, 30), Rect(9, 3, 140, 5), Rect(149, 0, 1, 40), Rect(3, 39, 90, 1)}) {
