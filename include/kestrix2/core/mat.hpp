@@ -236,10 +236,12 @@ public:
     template <class T>
     Mat(Mat_<T>&& m) noexcept;  // which keeps its type
     ~Mat();
-    Mat& operator=(const Mat& m);
-    Mat& operator=(Mat&& m) noexcept;
+    Mat& operator=(const Mat& m) &;
+    Mat& operator=(Mat&& m) & noexcept;
     template <class T>
-    Mat& operator=(Mat_<T>&& m) noexcept;
+    Mat& operator=(Mat_<T>&& m) & noexcept;
+    // `a.row(0) = b` turns only the view elsewhere, and nothing in `a` changes.
+    [[deprecated("changes no element: use copyTo")]] Mat& operator=(const Mat& m) && { return *this = m; }
     Mat& operator=(detail::Empty) { return *this = Mat(); }  // `m = {}`
 
     // A header over the caller's memory. Step 0 means packed rows; `steps` holds ndims - 1 steps, null means packed.
@@ -588,13 +590,14 @@ public:
     Mat_(const Mat_& m, const Rect& roi) : Mat(m, roi) {}
     Mat_(const Mat_&) = default;
     Mat_(Mat_&& m) noexcept : Mat(std::move(m)) {}
-    Mat_& operator=(const Mat_&) = default;
-    Mat_& operator=(Mat_&& m) noexcept {
+    Mat_& operator=(const Mat_&) & = default;
+    Mat_& operator=(Mat_&& m) & noexcept {
         Mat::operator=(std::move(m));
         return *this;
     }
     Mat_& operator=(detail::Empty) { return *this = Mat_(); }
-    Mat_& operator=(const Mat& m);  // shares an array of the same type, converts one of another depth
+    Mat_& operator=(const Mat& m) &;  // shares an array of the same type, converts one of another depth
+    [[deprecated("changes no element: use copyTo")]] Mat_& operator=(const Mat& m) && { return *this = m; }
     // One array scaled and shifted is computed in this type, as in `Mat_<float>(bytes / 3)`; all else in its own, so
     // that a sum of two arrays of bytes ends at 255.
     Mat_& operator=(const MatExpr& e);

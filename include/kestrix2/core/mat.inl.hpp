@@ -78,7 +78,7 @@ inline Mat::~Mat() {
     if (step.p != step.inlineSteps) freeShape();
 }
 
-inline Mat& Mat::operator=(const Mat& m) {
+inline Mat& Mat::operator=(const Mat& m) & {
     if (this == &m) return *this;
     if (dims > 2 || m.dims > 2) return *this = Mat(m);
     if (m.u) detail::addRefs(m.u, detail::HostRef);
@@ -94,7 +94,7 @@ inline Mat& Mat::operator=(const Mat& m) {
     return *this;
 }
 
-inline Mat& Mat::operator=(Mat&& m) noexcept {
+inline Mat& Mat::operator=(Mat&& m) & noexcept {
     if (this == &m) return *this;
     drop();
     if (step.p != step.inlineSteps) freeShape();
@@ -103,7 +103,7 @@ inline Mat& Mat::operator=(Mat&& m) noexcept {
 }
 
 template <class T>
-Mat& Mat::operator=(Mat_<T>&& m) noexcept {
+Mat& Mat::operator=(Mat_<T>&& m) & noexcept {
     if (this == &m) return *this;
     *this = static_cast<Mat&&>(m);
     m.flags |= DataType<T>::type;
@@ -348,7 +348,7 @@ Mat_<T>::Mat_(std::initializer_list<std::initializer_list<T>> values)
 }
 
 template <class T>
-Mat_<T>& Mat_<T>::operator=(const Mat& m) {
+Mat_<T>& Mat_<T>::operator=(const Mat& m) & {
     constexpr int t = DataType<T>::type;
     if (m.empty()) {
         release();

@@ -202,7 +202,7 @@ TEST(Morphology, Compounds) {
 // Whatever the kernel's anchor, a rectangle in which it fits is neither a spot nor a hole.
 TEST(Morphology, LargeRectanglesStay) {
     Mat bright(30, 30, KX_8U, Scalar(50)), dst;
-    bright(Rect(8, 7, 12, 13)) = bright(Rect(21, 21, 8, 8)) = Scalar(200);
+    for (const Rect& r : {Rect(8, 7, 12, 13), Rect(21, 21, 8, 8)}) bright(r) = Scalar(200);
     const Mat dark = 255 - bright;
     for (const int border : {BORDER_CONSTANT, BORDER_REPLICATE, BORDER_REFLECT, BORDER_REFLECT_101})
         for (const Point anchor : {Point(-1, -1), Point(0, 0), Point(3, 1)})
