@@ -127,7 +127,8 @@ KX_C_API void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int l
                          int thickness, int lineType, int shift);
 /* For level 0 the first contour alone; for n above 0 also those that follow it, and what lies up to n - 1 levels deep
    in any of them; for -n what lies up to n levels deep in the first one. Only sequences with 0x1000 in their flags,
-   which marks curves, are drawn. Outlines of holes, which have bit 15 set, get a color of their own. */
+   which marks curves, are drawn. Outlines of holes, which have bit 15 set, get a color of their own, and so do holes
+   that are filled by themselves. */
 KX_C_API void kxDrawContours(KxArr* image, KxSeq* contour, KxScalar externalColor, KxScalar holeColor, int maxLevel,
                              int thickness, int lineType, KxPoint offset);
 KX_C_API KxScalar kxColorToScalar(double packedColor, int type);
@@ -151,7 +152,7 @@ KX_C_API int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, Kx
 /* Measures of points, in a sequence or a matrix. kxPointSeqFromMat lays a sequence over a matrix; `seqKind` is 0x1000
    for a curve, 0x5000 for a closed one, and `contour` has room for a KxContour. kxArcLength takes a negative `isClosed`
    from the sequence, and goes on to the point behind an open slice. kxContourArea closes a slice from its last point to
-   its first. kxBoundingRect returns what a KxContour remembers unless `update` is not 0. */
+   its first. kxBoundingRect returns what a KxContour remembers, if anything, unless `update` is not 0. */
 KX_C_API KxSeq* kxPointSeqFromMat(int seqKind, const KxArr* mat, KxSeq* contour, KxSeqBlock* block);
 KX_C_API double kxArcLength(const KxArr* curve, KxSlice slice, int isClosed);
 KX_C_API double kxContourArea(const KxArr* contour, KxSlice slice, int oriented);

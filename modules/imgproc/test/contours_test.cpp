@@ -210,14 +210,25 @@ TEST(Contours, FromC) {
     const KxSlice whole = {0, 0x3FFFFFFF}, part = {0, 3};
     EXPECT_EQ(kxArcLength(&header, whole, 1), 40);
     EXPECT_EQ(kxArcLength(&header, whole, 0), 30);
+    EXPECT_EQ(kxArcLength(&header, {1, 4}, 0), 20);  // no way leads from the end to the start
+    EXPECT_EQ(kxArcLength(&header, {2, 6}, 0), 30);
     EXPECT_EQ(kxContourArea(&header, whole, 0), 100);
     EXPECT_EQ(kxContourArea(&header, part, 0), 50);  // up to the chord
+    Mat hook = Mat_<Vec2i>{{{0, 0}, {0, 10}, {20, 10}, {20, 0}, {15, 5}, {10, 0}, {5, -5}}}.t();
+    KxMat hookHeader;
+    kxInitMatHeader(&hookHeader, 7, 1, KX_32SC2, hook.data, 8);
+    EXPECT_EQ(kxContourArea(&hookHeader, {0, 6}, 0), 175);
     Mat loop = Mat_<Vec2i>{{{0, 0}, {10, 10}, {20, 0}, {0, 0}, {-9, 3}}}.t();
     KxMat loopHeader;
     kxInitMatHeader(&loopHeader, 5, 1, KX_32SC2, loop.data, 8);
     for (int end : {3, 4}) EXPECT_EQ(kxContourArea(&loopHeader, {0, end}, 0), 100) << end;
     const KxRect r = kxBoundingRect(&header, 0);
     EXPECT_EQ(Rect(r.x, r.y, r.width, r.height), Rect(0, 0, 11, 11));
+    KxContour contour;  // one that remembers nothing yet
+    KxSeqBlock block;
+    KxSeq* const seq = kxMakeSeqHeaderForArray(KX_32SC2 | 1 << 12, sizeof contour, 8, points.data, 4,
+                                               reinterpret_cast<KxSeq*>(&contour), &block);
+    EXPECT_EQ(kxBoundingRect(seq, 0).width, 11);
     KxPoint2D32f center;
     EXPECT_EQ(kxMinEnclosingCircle(&header, &center, nullptr), 1);
     EXPECT_EQ(center.x, 5);

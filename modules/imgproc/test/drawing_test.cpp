@@ -548,8 +548,8 @@ TEST(ContourDrawing, OfCallersFromC) {
         return picture(10, 5, [&](Mat& m) {
             KxMatND image = kxMatND(m);
             kxDrawContours(&image, chain, {{1}}, {{2}}, level, thickness, 8, {0, 0});
-            if (level > 0 && thickness > 0) {
-                EXPECT_EQ(countNonZero(m == 2), 6);
+            if (level > 0) {
+                EXPECT_EQ(countNonZero(m == 2), thickness > 0 ? 6 : 0);
             }
         });
     };
@@ -558,6 +558,10 @@ TEST(ContourDrawing, OfCallersFromC) {
     EXPECT_EQ(draw(0, 1), "..........\n.####.....\n.#..#.....\n.####.....\n..........\n");
     EXPECT_EQ(draw(-1, 1), draw(0, 1));
     EXPECT_EQ(chain->h_next, points);
+    Mat filled(5, 10, KX_8U, Scalar(0));
+    KxMatND image = kxMatND(filled);
+    kxDrawContours(&image, points, {{1}}, {{2}}, 0, -1, 8, {0, 0});  // a hole by itself
+    EXPECT_EQ(countNonZero(filled == 2), 6);
     kxReleaseMemStorage(&storage);
 }
 

@@ -61,7 +61,8 @@ double sectionArea(const KxSeq* seq, KxSlice slice) {
         const Point2d p = at(++place);
         const double side = normal.dot(p - start);
         double term = cross(previous, p);
-        if (start != end && std::abs(side) < eps && i < length - 1) {
+        const double along = chord.dot(p - start);
+        if (start != end && std::abs(side) < eps && i < length - 1 && along >= 0 && along <= chord.dot(chord)) {
             endPiece(p);
             term = 0;
         } else if (side * previousSide < -eps) {
@@ -103,7 +104,7 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
     const KxSeq* const seq = points.seq;
     const bool isClosed = closed < 0 ? seq->flags & 1 << 14 : closed > 0;
     if (seq->total < 2) return 0;
-    const int length = kxSliceLength(slice, seq), count = length - (!isClosed && length == seq->total);
+    const int count = kxSliceLength(slice, seq);
     const int first = (slice.start_index % seq->total + seq->total) % seq->total;
     const SeqCursor start(seq, first);
     SeqCursor place = start;
@@ -113,7 +114,8 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
     float lengths[16];
     for (int i = 0, n = 0; i < count; i++) {
         const Point2d p = points.at(place);
-        const Point2f d(p - previous);
+        const bool isWayBack = !isClosed && first + i + 1 == seq->total;  // which an open curve doesn't have
+        const Point2f d(isWayBack ? Point2d() : p - previous);
         lengths[n++] = std::sqrt(std::fma(d.x, d.x, d.y * d.y));
         if (n == 16 || i == count - 1)
             while (n > 0) sum += lengths[--n];
@@ -142,7 +144,7 @@ KxRect kxBoundingRect(KxArr* arr, int update) {
     if (seq) {
         KX_Require(holdsPoints(seq), Error::BadArgument, "Unsupported sequence type");
         if (seq->header_size >= static_cast<int>(sizeof(KxContour))) contour = reinterpret_cast<KxContour*>(seq);
-        if (contour && !update) return contour->rect;
+        if (contour && !update && contour->rect.width > 0) return contour->rect;
         if (seq->total > 0) rect = pointSetBoundingRect(operand(seq));
     } else {
         KxMat header;
@@ -154,6 +156,6 @@ KxRect kxBoundingRect(KxArr* arr, int update) {
                                            : pointSetBoundingRect(kxarrToMat(Curve(mat, 0, __func__).seq));
     }
     const KxRect result = {rect.x, rect.y, rect.width, rect.height};
-    if (contour) contour->rect = result;
+    if (contour && update) contour->rect = result;
     return result;
 }

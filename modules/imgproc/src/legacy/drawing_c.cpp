@@ -132,7 +132,9 @@ void kxDrawContours(KxArr* imagearr, KxSeq* contour, KxScalar externalColor, KxS
     KX_Assert(thickness <= MAX_THICKNESS);
     lineType = fittingLineType(lineType, image);
     const Canvas external(image, kx::fromC(externalColor)), hole(image, kx::fromC(holeColor));
-    PolygonFill polygons(external, lineType);
+    bool onlyHoles = true;  // in the outermost level
+    for (const KxSeq* c = contour; c; c = maxLevel > 0 ? c->h_next : nullptr) onlyHoles &= (c->flags & holeFlag) != 0;
+    PolygonFill polygons(onlyHoles ? hole : external, lineType);
     maxLevel = std::clamp(maxLevel, INT_MIN + 2, INT_MAX - 1);
     const bool single = maxLevel < 0;
     KxTreeNodeIterator it;
