@@ -60,13 +60,13 @@ TEST(Stat, SumsMeansAndDeviations) {
                     squares[c] += v * v;
                 }
             }
-            const double scale = count ? 1 / count : 0;
+            count = std::max(count, 1.);
             std::vector<double> means, deviations;
             meanStdDev(src, means, deviations, mask);
             ASSERT_EQ(means.size(), size_t(cn));
             for (int c = 0; c < cn; c++) {
-                EXPECT_EQ(means[c], sums[c] * scale);
-                EXPECT_EQ(deviations[c], std::sqrt(std::max(squares[c] * scale - means[c] * means[c], 0.0)));
+                EXPECT_EQ(means[c], sums[c] / count);
+                EXPECT_EQ(deviations[c], std::sqrt(std::max(squares[c] / count - means[c] * means[c], 0.0)));
             }
             if (cn > 4) return;
             const Scalar total = sum(src), average = mean(src, mask);
@@ -77,6 +77,18 @@ TEST(Stat, SumsMeansAndDeviations) {
                 EXPECT_EQ(average[c], c < cn ? means[c] : 0);
             }
         });
+}
+
+// Whole numbers, which may be cut to integers.
+TEST(Stat, MeansOfWholeNumbersAreExact) {
+    for (int n = 1; n < 100; n++) {
+        EXPECT_EQ(mean(Mat(n, n, KX_8UC3, Scalar::all(200))), Scalar(200, 200, 200)) << n;
+        Mat apart(2, n, KX_32F, Scalar(90)), average, deviation;
+        apart.row(1) = Scalar(110);
+        meanStdDev(apart, average, deviation);
+        EXPECT_EQ(average.at<double>(0), 100) << n;
+        EXPECT_EQ(deviation.at<double>(0), 10) << n;
+    }
 }
 
 TEST(Stat, DeviationsFarFromZero) {

@@ -15,8 +15,9 @@ Scalar mean(InputArray _src, InputArray _mask) {
     const SumFunc func = getSumFunc(src.depth());
     KX_Assert(cn <= 4 && func != 0);
     Scalar total;
-    const size_t count = addPixels(src, mask, func, total);
-    return total * (count ? 1.0 / count : 0);
+    const double count = std::max<size_t>(addPixels(src, mask, func, total), 1);
+    for (double& sum : total.val) sum /= count;  // a product with 1 / count would miss whole numbers
+    return total;
 }
 
 namespace {
@@ -223,11 +224,11 @@ void meanStdDev(InputArray _src, OutputArray _mean, OutputArray _sdv, InputArray
         INT_MAX, INT_MAX, [&](auto p, int len, int run) { count += func(p[0], p[1], sums, squares, len, run, cn); },
         src, mask);
 
-    const double scale = count ? 1.0 / count : 0;
+    const double divisor = std::max<size_t>(count, 1);
     std::vector<double> differences;
     for (int c = 0; c < cn; c++) {
-        const double mean = sums[c] * scale;
-        double variance = squares[c] * scale - mean * mean;
+        const double mean = sums[c] / divisor;
+        double variance = squares[c] / divisor - mean * mean;
         if (variance < 1e-6 * mean * mean) {  // most of its digits are lost
             const bool isExact = src.depth() <= KX_32S && squares[c] < 0x1p53;
             if (!isExact && differences.empty()) {
