@@ -87,6 +87,13 @@ TEST(Reduce, MeansAndTypes) {
     EXPECT_TRUE(same(dst, Mat_<uchar>{{250}}));
     reduce(Mat_<float>{{1, 2}, {3, 5}}, dst, 0, KX_REDUCE_AVG);
     EXPECT_TRUE(same(dst, Mat_<float>{{2, 3.5f}}));
+    for (int n = 1; n < 100; n++)
+        for (int from : {KX_8UC3, KX_16UC3, KX_32FC3})
+            for (int to : {KX_32FC3, KX_64FC3})
+                for (int dim : {0, 1}) {
+                    reduce(Mat(n, n, from, Scalar(200, 10, 77)), dst, dim, KX_REDUCE_AVG, to);
+                    ASSERT_TRUE(same(dst, Mat(dst.size(), to, Scalar(200, 10, 77)))) << n << " " << from << " " << to;
+                }
     std::vector<int> sums;  // a vector takes a column too
     reduce(Mat_<uchar>{{1, 2}, {3, 4}, {5, 6}}, sums, 1, KX_REDUCE_SUM);
     EXPECT_EQ(sums, (std::vector<int>{3, 7, 11}));

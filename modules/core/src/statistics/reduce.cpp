@@ -7,7 +7,7 @@
 #include <climits>
 
 #include "core/src/arrays/outputs.hpp"
-#include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "core/src/statistics/byte_distance.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
@@ -241,6 +241,20 @@ void addFloatsToColumn(const Mat& src, const Mat& dst) {
     }
 }
 
+// Means that are whole numbers come out as such. A product with 1 / n would miss them.
+template <class D>
+void divideSums(const Mat& sums, double n, const Mat& means) {
+    const int cn = sums.channels();
+    forJoinedRuns<1>(
+        INT_MAX, INT_MAX,
+        [=](const auto& data, int length, int) {
+            const double* const sum = reinterpret_cast<const double*>(data[0]);
+            D* const mean = reinterpret_cast<D*>(data[1]);
+            forValues(0, length * cn, [=](int i) { mean[i] = static_cast<D>(sum[i] / n); });
+        },
+        sums, means);
+}
+
 // ---- Choosing ----
 
 struct Reduction {
@@ -289,10 +303,10 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
     int sumDepth = ddepth;
     if (average && sdepth <= KX_16S && ddepth <= KX_16S) sumDepth = KX_32S;
     if (average && sdepth == KX_8U && sumDepth == KX_32S && combined > INT_MAX / 255) sumDepth = KX_64F;
-    // Floats would lose what is small beside their sum. Those of 256 16-bit values are exact.
-    const bool isExact = op == KX_REDUCE_SUM && sdepth <= KX_16S && combined <= 256;
-    const bool adds = average || op == KX_REDUCE_SUM, isInFloats = sdepth >= KX_16U && sdepth <= KX_32F;
-    if (adds && isInFloats && !isExact && ddepth == KX_32F) sumDepth = KX_64F;
+    // Floats would lose what is small beside their sum. Sums of bytes are exact, and those of 256 16-bit values.
+    const bool isExact = op == KX_REDUCE_SUM && (sdepth == KX_8U || (sdepth <= KX_16S && combined <= 256));
+    const bool adds = average || op == KX_REDUCE_SUM;
+    if (adds && !isExact && sdepth <= KX_32F && ddepth == KX_32F) sumDepth = KX_64F;
     Reduction kernel = choose(average ? KX_REDUCE_SUM : op, sdepth, sumDepth);
     if (sdepth == KX_32F && sumDepth != ddepth && combined >= 256) kernel.toColumn = addFloatsToColumn;
     KX_Require(kernel.toRow, Error::UnsupportedFormat, "Unsupported combination of input and output array formats");
@@ -306,7 +320,10 @@ void reduce(InputArray _src, OutputArray _dst, int dim, int op, int dtype) {
                        : dst.total() * src.channels() <= std::size(room) ? Mat(rows, cols, sumType, room)
                                                                          : Mat(rows, cols, sumType);
     (toRow ? kernel.toRow : kernel.toColumn)(src, result);
-    if (average || result.data != dst.data) result.convertTo(dst, type, average ? 1.0 / combined : 1);
+    if (average && ddepth >= KX_32F)
+        (ddepth == KX_32F ? divideSums<float> : divideSums<double>)(result, combined, dst);
+    else if (average || result.data != dst.data)
+        result.convertTo(dst, type, average ? 1.0 / combined : 1);
 }
 
 }  // namespace kx
