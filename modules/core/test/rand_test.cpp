@@ -169,6 +169,18 @@ TEST(Rand, OfTheThreadsOwnGenerator) {
     }
 }
 
+TEST(Rand, TakesNumbersAndScalarsInAnyOrder) {
+    for (int distribution : {RNG::NORMAL, RNG::UNIFORM})
+        for (int type : {KX_8UC1, KX_8UC3, KX_32FC2, KX_64FC4}) {
+            Mat expected(9, 7, type), m(9, 7, type);
+            RNG().fill(expected, distribution, Scalar::all(128), Scalar::all(25));
+            RNG().fill(m, distribution, 128, Scalar::all(25));
+            EXPECT_EQ(0, norm(m, expected, NORM_INF));
+            RNG().fill(m, distribution, Scalar::all(128), 25);
+            EXPECT_EQ(0, norm(m, expected, NORM_INF));
+        }
+}
+
 TEST(Rand, FillChecksItsArguments) {
     Mat m(3, 3, KX_8UC3), empty, half(3, 3, KX_16F);
     RNG rng;

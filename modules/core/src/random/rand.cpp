@@ -246,15 +246,16 @@ void RNG::fill(InputOutputArray mat_, int distribution, InputArray a_, InputArra
     const int cn = mat.channels(), depth = mat.depth();
     const auto isVector = [](const Mat& m) { return m.rows == 1 || m.cols == 1; };
     const auto fits = [&](const Mat& m) { return m.rows + m.cols - 1 == cn || m.rows + m.cols - 1 == 1; };
-    const bool scalar = a.size() == Size(1, 4) && a.type() == KX_64F && cn <= 4;
+    const auto isScalar = [&](const Mat& m) { return m.size() == Size(1, 4) && m.type() == KX_64F && cn <= 4; };
 
     KX_Check(!mat.empty(), "!_mat.empty()");
-    KX_Check(a.channels() == 1 && isVector(a) && (fits(a) || scalar),
+    KX_Check(a.channels() == 1 && isVector(a) && (fits(a) || isScalar(a)),
              "_param1.channels() == 1 && (_param1.rows == 1 || _param1.cols == 1) && "
              "(_param1.rows + _param1.cols - 1 == cn || _param1.rows + _param1.cols - 1 == 1 || "
              "(_param1.size() == Size(1, 4) && _param1.type() == KX_64F && cn <= 4))");
     KX_Check(b.channels() == 1 && !b.empty() &&
-                 ((isVector(b) && (fits(b) || scalar)) || (b.rows == cn && b.cols == cn && distribution == NORMAL)),
+                 ((isVector(b) && (fits(b) || isScalar(b) || isScalar(a))) ||
+                  (b.rows == cn && b.cols == cn && distribution == NORMAL)),
              "_param2.channels() == 1 && (((_param2.rows == 1 || _param2.cols == 1) && "
              "(_param2.rows + _param2.cols - 1 == cn || _param2.rows + _param2.cols - 1 == 1 || "
              "(_param1.size() == Size(1, 4) && _param1.type() == KX_64F && cn <= 4))) || "
