@@ -143,6 +143,19 @@ TEST(Decompositions, SmallColumnsInSinglePrecision) {
     }
 }
 
+// A line through years, whose squares need more digits than floats have.
+TEST(Decompositions, NormalEquationsInSinglePrecision) {
+    const Mat a = Mat_<float>{{2000, 1}, {2001, 1}, {2002, 1}, {2003, 1}, {2004, 1}};
+    const Mat lines = Mat_<float>{{2, -0.5f}, {-3900, 1003}};
+    for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR, DECOMP_SVD, DECOMP_EIG}) {
+        Mat x = a * lines;
+        EXPECT_TRUE(solve(a, x, x, method | DECOMP_NORMAL));
+        EXPECT_EQ(x.type(), KX_32F);
+        EXPECT_TRUE(near(a * x, a * lines, 1e-2)) << method;
+        EXPECT_TRUE(near(x.row(0), lines.row(0), 1e-4)) << method;
+    }
+}
+
 TEST(Decompositions, SingularAndNearlySo) {
     const Mat flat = Mat_<double>{{1, 2}, {2, 4}}, b = Mat_<double>{{1}, {2}};
     for (int method : {+DECOMP_LU, DECOMP_LU + 16, +DECOMP_CHOLESKY, +DECOMP_QR}) {

@@ -350,6 +350,15 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
         return regular;
     }
 
+    if (normal && type == KX_32F && (byElimination || method == DECOMP_QR)) {  // floats lose digits with the squares
+        Mat found;
+        src.convertTo(src, KX_64F);
+        rhs.convertTo(rhs, KX_64F);
+        regular = solve(src, rhs, found, method | DECOMP_NORMAL);
+        found.convertTo(x, type);
+        return regular;
+    }
+
     const double factor = normal ? factorFor(src) : 1;
     if (factor != 1) {
         Mat scaled;
