@@ -252,6 +252,9 @@ TEST(Decompositions, SingularValues) {
             }
     const Mat a = matrix(20, 20, KX_64F), values = SVD(a).w;
     for (double scale : {1e-100, 1e100}) EXPECT_TRUE(near(SVD(a * scale).w / scale, values, 1e-13));
+    // What rounding leaves of two columns is nothing beside the first one, also where that is huge.
+    const SVD alike(Mat(1000, 3, KX_32F, Scalar(1e20)));
+    EXPECT_TRUE(near(alike.u.t() * alike.u, Mat::eye(3, 3, KX_32F), tolerance(KX_32F)));
     // Vectors of zeros are completed, also where the first attempt lies among the others.
     // The last one leaves rows whose squares are hardly numbers.
     const Mat cases[] = {Mat::zeros(3, 3, KX_64F), Mat_<double>{{2, -1, 2}, {2, -1, 2}, {-2, -1, 1}, {2, 0, -1}},

@@ -159,7 +159,8 @@ void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n
     RNG rng(0x12345678);
     for (int i = 0; i < n1; i++) {
         double length = i < n ? lengths[i] : 0;
-        if (length <= minval) length = completeRow(rows, i, m, minval, eps, rng);
+        // A row beside one that is longer by more than the range of T can't be turned away from it: it is nothing, too.
+        if (length <= minval || length < minval * lengths[0]) length = completeRow(rows, i, m, minval, eps, rng);
         const T scale = static_cast<T>(length > minval ? 1 / length : 0.);
         for (int k = 0; k < m; k++) rows[i][k] *= scale;
     }
