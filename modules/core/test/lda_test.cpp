@@ -58,6 +58,17 @@ TEST(Lda, SeparatesClasses) {
     }
 }
 
+// A point comes back from a space of all directions, else the nearest one of the space.
+TEST(Lda, ReconstructsWhatItProjected) {
+    const Mat_<double> data{{1, 0}, {2, 1}, {1, 9}, {3, 8}, {12, 5}, {10, 6}};
+    const std::vector<int> labels{0, 0, 1, 1, 2, 2};
+    LDA all(data, labels), first(data, labels, 1);
+    EXPECT_LT(norm(all.reconstruct(all.project(data)), data, NORM_INF), 1e-12);
+    const Mat nearest = first.reconstruct(first.project(data));
+    EXPECT_LT(norm((data - nearest) * first.eigenvectors(), NORM_INF), 1e-12);
+    EXPECT_LT(norm(first.reconstruct(first.project(nearest)), nearest, NORM_INF), 1e-12);
+}
+
 // However far apart the classes are, their own scatter tells the direction.
 TEST(Lda, FarClasses) {
     Mat_<double> data{{1, 0}, {-1, 0}, {0, 2}, {0, -2}};

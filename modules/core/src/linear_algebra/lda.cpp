@@ -157,7 +157,13 @@ void LDA::lda(InputArrayOfArrays _samples, InputArray _labels) {
 }
 
 Mat LDA::project(InputArray src) { return subspaceProject(eigenvectorsMat, noArray(), src); }
-Mat LDA::reconstruct(InputArray src) { return subspaceReconstruct(eigenvectorsMat, noArray(), src); }
+
+// The directions are neither orthogonal nor of one length, so that their transposed matrix doesn't lead back.
+Mat LDA::reconstruct(InputArray src) {
+    Mat back;
+    if (!eigenvectorsMat.empty()) back = eigenvectorsMat.inv(DECOMP_SVD).t();
+    return subspaceReconstruct(back, noArray(), src);
+}
 
 Mat LDA::subspaceProject(InputArray _W, InputArray _mean, InputArray _src) {
     const Mat W = _W.getMat(), src = _src.getMat();
