@@ -199,11 +199,16 @@ void MatOp_AddEx::divide(double x, const MatExpr& e, MatExpr& res) const {
 }
 
 void MatOp_AddEx::abs(const MatExpr& e, MatExpr& res) const {
+    const bool isUnsigned = e.a.depth() == KX_8U || e.a.depth() == KX_16U;
     if (isOneOperandSum(e) && e.flags != HasFactor && std::abs(e.alpha) == 1)
         res = MatOp_Bin::makeExpr('a', e.a, e.s * -e.alpha);
     else if (e.b.data && e.alpha + e.beta == 0 && e.alpha * e.beta == -1 && e.s == Scalar())
         res = MatOp_Bin::makeExpr('a', e.a, e.b);
-    else
+    else if (isUnsigned && std::min({e.alpha, e.beta, e.s[0], e.s[1], e.s[2], e.s[3]}) < 0) {
+        const Mat value = e;  // cut at 0 wherever its opposite isn't
+        subtract(Scalar(), e, res);
+        res = MatOp_Bin::makeExpr('M', value, res);
+    } else
         MatOp::abs(e, res);
 }
 
