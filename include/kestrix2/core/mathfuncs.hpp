@@ -36,8 +36,8 @@ KX_API float fastAtan2(float y, float x);  // the angle of (x, y) in degrees
 KX_API float cubeRoot(float v);
 
 // Whether all values v have minVal <= v < maxVal. If not, `pos` receives the place of the first other element (arrays
-// of up to two dimensions), and error -211 is raised unless `quiet`. NaN is in no range, and -0 lies below 0. Of
-// integers `minVal` is rounded down first.
+// of up to two dimensions), and error -211 is raised unless `quiet`. By default all finite values are in range. NaN is
+// in none. Of integers `minVal` is rounded down first.
 KX_API bool checkRange(InputArray a, bool quiet = true, Point* pos = nullptr, double minVal = -DBL_MAX,
                        double maxVal = DBL_MAX);
 

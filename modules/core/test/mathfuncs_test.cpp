@@ -348,10 +348,12 @@ TEST(CheckRange, FindsTheFirstValueOutside) {
         {KX_16S, 0, -5, -4.5, 1, true},       {KX_32S, 2, 2, 2.5, 2.5, true},
         {KX_32S, 3, 3, 3, 3, false, {}},      {KX_32S, 0, 0, -most, -3e9, false, {}},
         {KX_32S, 0, 0, 3e9, most, false, {}}, {KX_32S, 0, INT_MAX, -most, most, true},
-        {KX_32F, 1, -0., 0, 2, false},        {KX_32F, 1, Inf, -most, most, false},
+        {KX_32F, 1, -0., 0, 2, true},         {KX_32F, 1, Inf, -most, most, false},
         {KX_32F, 1, NaN, -most, most, false}, {KX_32F, 1, -FLT_MAX, -most, most, true},
         {KX_64F, 0, 1, 0, 1, false},          {KX_64F, 0, -NaN, -most, most, false},
         {KX_16F, 1, 2, 0, 2, false},          {KX_16F, 1, -2, -2, 2, true},
+        {KX_32F, 1, FLT_MAX, 0, most, true},  {KX_64F, 1, most, -most, most, true},
+        {KX_32F, -1, -0., -2, 0, false},
     };
     for (const auto& c : cases)
         for (int width : {8, 500}) {

@@ -201,21 +201,9 @@ bool checkIntegerRange(const Mat& src, Point& pos, int minVal, int maxVal) {
     return pos.x < 0;
 }
 
-// The bits of a floating-point number as an integer with the same order. -0 comes just below 0, and NaNs lie beyond the
-// infinities.
-int32_t ordered(float v) {
-    const int32_t bits = std::bit_cast<int32_t>(v);
-    return bits ^ ((bits >> 31) & INT32_MAX);
-}
-int64_t ordered(double v) {
-    const int64_t bits = std::bit_cast<int64_t>(v);
-    return bits ^ ((bits >> 63) & INT64_MAX);
-}
-
 template <class T, class V>
 Point checkRealRange(const Mat& src, V minVal, V maxVal) {
-    const auto lo = ordered(minVal), end = ordered(maxVal);
-    return firstOutside<T>(src, [=](V v) { return ordered(v) < lo || ordered(v) >= end; });
+    return firstOutside<T>(src, [=](V v) { return !(v >= minVal) | !(v < maxVal); });
 }
 
 std::string textOf(const Mat& m) {
@@ -250,9 +238,9 @@ bool checkRange(InputArray _src, bool quiet, Point* pt, double minVal, double ma
         const bool possible = lo <= hi && lo <= INT_MAX && hi >= INT_MIN;
         check_range_functions[depth](src, badPt, possible ? kxFloor(lo) : 1, possible ? kxFloor(hi) : 0);
     } else if (depth == KX_64F) {
-        badPt = checkRealRange<double>(src, minVal, maxVal);
+        badPt = checkRealRange<double>(src, minVal, maxVal < DBL_MAX ? maxVal : HUGE_VAL);
     } else {
-        const float lo = std::max<double>(minVal, -FLT_MAX), hi = std::min<double>(maxVal, FLT_MAX);
+        const float lo = std::max<double>(minVal, -FLT_MAX), hi = maxVal <= FLT_MAX ? maxVal : HUGE_VALF;
         badPt = depth == KX_32F ? checkRealRange<float>(src, lo, hi) : checkRealRange<float16_t>(src, lo, hi);
     }
     if (badPt.x < 0) return true;
