@@ -49,7 +49,8 @@ KX_API int LU(double* A, size_t astep, int m, double* b, size_t bstep, int n);
 KX_API bool Cholesky(float* A, size_t astep, int m, float* b, size_t bstep, int n);
 KX_API bool Cholesky(double* A, size_t astep, int m, double* b, size_t bstep, int n);
 
-// The eigenvalues of a symmetric matrix in descending order, as a column, and their unit vectors as rows.
+// The eigenvalues of a symmetric matrix in descending order, as a column, and their unit vectors as rows. Of a large
+// covariance `SVD` finds the same, as w and vt, in half the time.
 KX_API bool eigen(InputArray src, OutputArray eigenvalues, OutputArray eigenvectors = noArray());
 
 // The real parts of the eigenvalues of any square matrix, and their vectors, which are not normalised.
@@ -58,7 +59,7 @@ KX_API void eigenNonSymmetric(InputArray src, OutputArray eigenvalues, OutputArr
 // The same in double precision, and unsorted.
 class KX_API EigenvalueDecomposition {
 public:
-    // A symmetric matrix may be left to `eigen`, which is faster and sorts. It takes 32F and 64F.
+    // A symmetric matrix may be left to `eigen`, which sorts, but is slower from order 6 on. It takes 32F and 64F.
     void compute(InputArray src, bool allowSymmetricPath = true);
 
     // The real parts, a row in no order (a column from `eigen`), and a column for each: of a pair of complex ones the
@@ -129,6 +130,7 @@ public:
 
     void compute(InputArrayOfArrays samples, InputArray labels);
     Mat project(InputArray src);
+    // The nearest points to those that were projected.
     Mat reconstruct(InputArray src);
     Mat eigenvectors() const { return eigenvectorsMat; }  // a column each
     Mat eigenvalues() const { return eigenvaluesMat; }
@@ -158,7 +160,7 @@ public:
     public:
         virtual ~Function() = default;
         virtual int dimensionCount() const = 0;
-        virtual double getGradientEps() const;  // the step of the numerical gradient
+        virtual double getGradientEps() const;  // the step of the numerical gradient, 0.001: small units need another
         virtual double evaluate(const double* x) const = 0;
         virtual void getGradient(const double* x, double* grad);
     };

@@ -53,7 +53,7 @@ KX_API void patchNaNs(InputOutputArray a, double val = 0);
 KX_API int solveCubic(InputArray coeffs, OutputArray roots);
 
 // All roots, as complex numbers of two channels, of c0 + c1 x + c2 x^2 + ... with real or complex coefficients. Returns
-// by how much the last round of `maxIters` still moved a root.
+// by how much the last round of `maxIters` still moved a root. A last coefficient of 0 costs a root: 0 stands for it.
 KX_API double solvePoly(InputArray coeffs, OutputArray roots, int maxIters = 1000);
 
 }  // namespace kx

@@ -40,7 +40,7 @@ private:
 // The library's generator: multiply with carry, all of its state in one word that is never 0.
 //
 // From one seed to the next, all numbers change by equal steps, and the first one is even: `RNG(i).uniform(0, 2)` is
-// always 0. Where seeds are numbered, take RNG_MT19937.
+// always 0. The first normal number of a small seed is near 0. Where seeds are numbered, take RNG_MT19937.
 class KX_API RNG : public detail::Draws<RNG> {
 public:
     enum { UNIFORM = 0, NORMAL = 1 };
