@@ -59,8 +59,9 @@ KX_API void cornerEigenValsAndVecs(InputArray src, OutputArray dst, int blockSiz
                                    int borderType = BORDER_DEFAULT);
 KX_API void preCornerDetect(InputArray src, OutputArray dst, int ksize = 3, int borderType = BORDER_DEFAULT);
 
-// The strongest corners as points of 32F, the best first: at most `maxCorners` (0: all), none weaker than
-// `qualityLevel` times the best, none closer to another than `minDistance`. The mask tells where to look.
+// The strongest corners as points of 32F, the best first: at most `maxCorners` (0: all), each stronger than
+// `qualityLevel` times the best, so that 1 finds none, none closer to another than `minDistance`. The mask tells where
+// to look.
 KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCorners, double qualityLevel,
                                 double minDistance, InputArray mask = noArray(), int blockSize = 3,
                                 bool useHarrisDetector = false, double k = 0.04);
