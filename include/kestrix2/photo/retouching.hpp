@@ -26,15 +26,17 @@ enum SeamlessCloneFlags {
 };
 
 // Puts the masked part of `src` into `dst`, centred at `p`, in colors that fit its new surroundings. The part has to
-// lie within `dst`.
+// lie within `dst`. Mark 5 pixels more than what is to come or to go: they lead over. At an edge of `dst` nothing does,
+// and a new sky replaces the old one up to there; only a part that fills all of `dst` fits to its outermost pixels.
 //
 // Here and below a mask is a weight: 255 marks a pixel, 1 hardly does, and an empty mask marks the whole image. What
 // lies around the marked pixels changes too, less and less with the distance.
 KX_API void seamlessClone(InputArray src, InputArray dst, InputArray mask, Point p, OutputArray blend,
                           int flags = CLONE_PLAIN);
 
-// Changes within the mask that leave no edge around it: colors multiplied; strong differences of light made weaker and
-// faint ones stronger; all texture removed but the edges that `Canny` finds with these arguments.
+// Changes within the mask that leave no edge around it, and fade towards the edges of the image: colors multiplied;
+// strong differences of light made weaker and faint ones stronger; all texture removed but the edges that `Canny` finds
+// with these arguments.
 //
 // Of the colors, only what differs from the border of the mask is multiplied: by a factor of 2 a spot of 100 on a
 // ground of 50 becomes 150, and a mask that ends with the spot changes nothing.

@@ -2,6 +2,7 @@
 #include <functional>
 
 #include "kestrix2/core/linear_algebra.hpp"
+#include "kestrix2/imgproc/drawing.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/measurement.hpp"
 #include "kestrix2/photo/hal/cloning.hpp"
@@ -190,6 +191,37 @@ TEST(Cloning, TakesALargeStainOffAPlainWall) {
     m(Rect(50, 50, 350, 300)).setTo(Scalar(30, 250, 100));
     seamlessClone(wall, m, Mat(), Point(225, 200), m);
     EXPECT_TRUE(same(m, wall));
+}
+
+// Nothing of them remains, and nothing moves.
+TEST(Cloning, TakesStainsOffTheEdges) {
+    const Mat whole = softNoise(90, 130, 6), src = whole - Scalar::all(20);
+    Mat larger;
+    copyMakeBorder(whole, larger, 9, 9, 9, 9, BORDER_REFLECT);
+    const Rect stains[] = {{0, 30, 21, 20},  {110, 30, 20, 21}, {50, 0, 20, 20}, {109, 69, 21, 21},
+                           {0, 30, 130, 20}, {0, 0, 130, 20},   {50, 0, 20, 90}, {0, 0, 21, 90}};
+    for (const Rect& stain : stains) {
+        Mat m = whole.clone(), mask = Mat::zeros(whole.size(), KX_8U), dst;
+        m(stain).setTo(Scalar(0, 0, 255));
+        const Rect marked = (stain - Point(5, 5) + Size(10, 10)) & Rect(Point(), whole.size());
+        const Point middle = marked.tl() + Point(marked.width / 2, marked.height / 2);
+        mask(marked).setTo(255);
+        seamlessClone(src, m, mask, middle, dst);
+        EXPECT_LE(norm(dst, whole, NORM_INF), 1) << stain;
+        seamlessClone(src(marked), m, Mat(), middle, dst);
+        EXPECT_LE(norm(dst, whole, NORM_INF), 1) << stain;
+        seamlessClone(src, larger, mask, middle + Point(9, 9), dst);
+        EXPECT_LE(norm(dst, larger, NORM_INF), 1) << stain;
+    }
+}
+
+TEST(Cloning, KeepsAnEdgeThatIsOnlyTouched) {
+    const Mat whole = softNoise(90, 130, 6);
+    Mat mask = Mat::zeros(60, 60, KX_8U), dst;
+    circle(mask, Point(30, 30), 25, Scalar(255), FILLED);
+    seamlessClone(softNoise(60, 60, 7), whole, mask, Point(25, 45), dst);
+    EXPECT_TRUE(same(dst.col(0), whole.col(0)));
+    EXPECT_FALSE(same(dst.col(4), whole.col(4)));
 }
 
 TEST(Cloning, SineTransform) {

@@ -203,7 +203,7 @@ void Cloning::poisson(const Mat& destination) {
     split(patchGradY, lapYPlanes);
     split(destination, solvedPlanes);
     const Size inner(destination.cols - 2, destination.rows - 2);
-    if (!inner.empty()) solver = std::make_shared<PoissonSolver>(inner, 0.5);  // smaller changes are none
+    if (!inner.empty()) solver = std::make_shared<PoissonSolver>(inner, 0.5, isFree);  // smaller changes are none
     for (int c = 0; c < 3; c++) poissonSolver(solvedPlanes[c], lapXPlanes[c], lapYPlanes[c], solvedPlanes[c]);
 }
 
@@ -230,7 +230,7 @@ void Cloning::solve(const Mat& img, Mat& rhs, Mat& result) {
     KX_Assert(inner.empty() || (rhs.type() == KX_32FC1 && rhs.dims <= 2 && rhs.size() == inner));
     img.copyTo(result);
     if (inner.empty()) return;
-    if (!solver) solver = std::make_shared<PoissonSolver>(inner);
+    if (!solver) solver = std::make_shared<PoissonSolver>(inner, 0, isFree);
     solver->solve(rhs);
     for (int y = 0; y < rhs.rows; y++) {
         const float* const from = rhs.ptr<float>(y);

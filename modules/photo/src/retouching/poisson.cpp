@@ -74,22 +74,29 @@ void PoissonSolver::multiply(const Mat& a, const Factor& b, Mat c, Range range) 
         }
 }
 
-PoissonSolver::PoissonSolver(Size size, double faint)
-    : length_(std::min(size.width, size.height)),
-      evens_((length_ + 1) / 2),
-      odds_(length_ / 2),
-      isTurned_(size.width > size.height),
-      faint_(faint) {
-    // Sines of multiples of pi / (length + 1) repeat after twice as many.
-    const int half = length_ + 1;
-    std::vector<float> sines(2 * half);
-    for (int i = 0; i < 2 * half; i++) sines[i] = static_cast<float>(math::sin(M_PI / half * i));
-    const auto wave = [&](int64_t number, int64_t place) { return sines[number * (place + 1) % (2 * half)]; };
-    const float scale = 2.f / static_cast<float>(half);
-    toEvens_ = makeFactor(evens_, evens_, [&](int x, int k) { return wave(2 * k + 1, x); });
-    toOdds_ = makeFactor(odds_, odds_, [&](int x, int k) { return wave(2 * k + 2, x); });
-    fromEvens_ = makeFactor(evens_, evens_, [&](int k, int x) { return scale * wave(2 * k + 1, x); });
-    fromOdds_ = makeFactor(odds_, odds_, [&](int k, int x) { return scale * wave(2 * k + 2, x); });
+PoissonSolver::PoissonSolver(Size size, double faint, const std::array<bool, 4>& isFree)
+    : length_(std::min(size.width, size.height)), isTurned_(size.width > size.height), faint_(faint) {
+    // Between a fixed and a free end no wave is symmetric.
+    const int start = isFree[isTurned_], ends = start + isFree[isTurned_ + 2], step = ends == 1 ? 1 : 2;
+    evens_ = (length_ + step - 1) / step;
+    odds_ = length_ - evens_;
+    // Waves are 0 one pixel beyond a fixed end, and level half a pixel beyond a free one. Twice the distance between
+    // these places is the period; the table holds a circle in steps that serve all.
+    const int period = 2 * length_ + 2 - ends;
+    std::vector<float> sines(4 * period);
+    for (int i = 0; i < 4 * period; i++) sines[i] = static_cast<float>(math::sin(M_PI / (2 * period) * i));
+    const auto pace = [=](int64_t number) { return 2 * number + 2 - ends; };
+    const auto wave = [&](int number, int place) {
+        return sines[(pace(number) * (2 * place + 2 - start) + start * period) % (4 * period)];
+    };
+    scale_ = 4.f / static_cast<float>(period);
+    const auto scaled = [&](int number, int place) {
+        return (pace(number) > 0 ? scale_ : scale_ / 2) * wave(number, place);
+    };
+    toEvens_ = makeFactor(evens_, evens_, [&](int x, int k) { return wave(step * k, x); });
+    toOdds_ = makeFactor(odds_, odds_, [&](int x, int k) { return wave(step * k + 1, x); });
+    fromEvens_ = makeFactor(evens_, evens_, [&](int k, int x) { return scaled(step * k, x); });
+    fromOdds_ = makeFactor(odds_, odds_, [&](int k, int x) { return scaled(step * k + 1, x); });
 
     const int rows = std::max(size.width, size.height);
     halves_.create(rows, toEvens_.cols + toOdds_.cols, KX_32F);
@@ -97,11 +104,13 @@ PoissonSolver::PoissonSolver(Size size, double faint)
     pivots_.create(halves_.size(), KX_32F);
     std::vector<double> own(pivots_.cols, -4), pivot(pivots_.cols);
     // The sum of a value's neighbours in the row, as a multiple of it: in double, as for long waves it is nearly 2.
-    for (int k = 0; k < length_; k++) own[k % 2 * toEvens_.cols + k / 2] += 2 * math::cos(M_PI / half * (k + 1));
+    for (int k = 0; k < length_; k++)
+        own[k % step * toEvens_.cols + k / step] += 2 * math::cos(M_PI / period * static_cast<double>(pace(k)));
     for (int y = 0; y < rows; y++) {
         float* const p = pivots_.ptr<float>(y);
+        const int same = (y == 0 && isFree[!isTurned_]) + (y == rows - 1 && isFree[!isTurned_ + 2]);
         for (int k = 0; k < pivots_.cols; k++) {
-            pivot[k] = 1 / (own[k] - pivot[k]);
+            pivot[k] = 1 / (own[k] + same - pivot[k]);
             p[k] = static_cast<float>(pivot[k]);
         }
     }
@@ -122,7 +131,7 @@ void PoissonSolver::solve(Mat& v) {
             sums[x] = p[x] + p[last - x];
             sums[start + x] = p[x] - p[last - x];
         }
-        if (evens_ > odds_) sums[odds_] = p[odds_];
+        std::copy(p + odds_, p + evens_, sums + odds_);
     }
     waves_.setTo(0);
     multiply(halves_, toEvens_, waves_, given);
@@ -146,7 +155,7 @@ void PoissonSolver::solve(Mat& v) {
         const float* const p = waves_.ptr<float>(y);
         double sum = 0;
         for (int k = 0; k < width; k++) sum += std::abs(p[k]);
-        return !(sum * 2 / (length_ + 1) < 0.98 * faint_);
+        return !(sum * scale_ < 0.98 * faint_);
     });
     multiply(waves_, fromEvens_, halves_, reached);
     multiply(waves_.colRange(start, width), fromOdds_, halves_.colRange(start, width), reached);
@@ -154,7 +163,7 @@ void PoissonSolver::solve(Mat& v) {
     for (int y = reached.start; y < reached.end; y++) {
         const float* const sums = halves_.ptr<float>(y);
         float* const p = image.ptr<float>(y);
-        if (evens_ > odds_) p[odds_] = sums[odds_];
+        std::copy(sums + odds_, sums + evens_, p + odds_);
         for (int x = 0; x < odds_; x++) {
             p[x] = sums[x] + sums[start + x];
             p[last - x] = sums[x] - sums[start + x];

@@ -1,6 +1,8 @@
 // The image that has given differences between its pixels.
 #pragma once
 
+#include <array>
+
 #include "core/src/system/room.hpp"
 #include "kestrix2/core/mat.hpp"
 
@@ -9,11 +11,12 @@ namespace kx {
 // For all images of one size.
 class PoissonSolver {
 public:
-    // Rows whose values all stay below `faint` may become 0, which takes less time.
-    explicit PoissonSolver(Size size, double faint = 0);
+    // Rows whose values all stay below `faint` may become 0, which takes less time. Free sides are the left, upper,
+    // right and lower one; at least one is to be fixed.
+    explicit PoissonSolver(Size size, double faint = 0, const std::array<bool, 4>& isFree = {});
 
     // Finds the values whose four neighbours exceed them by v on the whole, and puts them in the place of v. Outside
-    // they are 0. For 32F with one channel.
+    // they are 0, but beyond free sides as beside them. For 32F with one channel.
     void solve(Mat& v);
 
 private:
@@ -26,8 +29,9 @@ private:
     static Factor makeFactor(int rows, int cols, F f);
     static void multiply(const Mat& a, const Factor& b, Mat c, Range range);  // of rows
 
-    int length_, evens_, odds_;  // of a row, and of its waves with an odd and with an even number of half-waves
+    int length_, evens_, odds_;  // of a row; its symmetric waves, or all if none is; and the others
     bool isTurned_;
+    float scale_;  // of the waves on the way back
     double faint_;
     Factor toEvens_, toOdds_, fromEvens_, fromOdds_;
     Mat pivots_;  // of the equations along each column of waves

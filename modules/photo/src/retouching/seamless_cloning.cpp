@@ -1,6 +1,10 @@
 // Changes to a part of an image that leave no edge around it.
+#include <algorithm>
+#include <array>
+
 #include "core/src/arrays/outputs.hpp"
 #include "kestrix2/core/copy.hpp"
+#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/color.hpp"
 #include "kestrix2/imgproc/contours.hpp"
 #include "kestrix2/photo/hal/cloning.hpp"
@@ -20,6 +24,22 @@ Mat prepareMask(InputArray _mask, Size size) {
     return gray;
 }
 
+struct EdgeCloning : Cloning {
+    using Cloning::isFree;
+};
+
+// On which sides an edge cuts off a masked part of an image, in the order of `isFree`. One that it only touches is
+// whole. If all are cut, none is free: something has to be kept.
+std::array<bool, 4> findCuts(const Mat& mask, Point place, Size image) {
+    const Mat sides[] = {mask.col(0), mask.row(0), mask.col(mask.cols - 1), mask.row(mask.rows - 1)};
+    const bool areAtEdge[] = {place.x == 0, place.y == 0, place.x == image.width - mask.cols,
+                              place.y == image.height - mask.rows};
+    std::array<bool, 4> cuts;
+    for (int i = 0; i < 4; i++)
+        cuts[i] = areAtEdge[i] && countNonZero(sides[i]) > static_cast<int>(sides[i].total()) / 4;
+    return cuts == std::array{true, true, true, true} ? std::array<bool, 4>{} : cuts;
+}
+
 // Calls f(engine, image, patch, mask, result) with the masked part of the image as the patch.
 template <class F>
 void change(InputArray _src, InputArray _mask, OutputArray _dst, F f) {
@@ -34,26 +54,36 @@ void change(InputArray _src, InputArray _mask, OutputArray _dst, F f) {
 }  // namespace
 
 void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, OutputArray _blend, int flags) {
-    const Mat src = _src.getMat();
-    Mat dst = _dst.getMat(), mask = prepareMask(_mask, src.size());
+    const Mat src = _src.getMat(), mask = prepareMask(_mask, src.size());
+    Mat dst = _dst.getMat();
     KX_Assert(mask.size() == src.size());
-    // The outermost pixels never take part.
-    if (mask.rows > 2 && mask.cols > 2)
-        copyMakeBorder(mask(Rect(1, 1, mask.cols - 2, mask.rows - 2)).clone(), mask, 1, 1, 1, 1, BORDER_CONSTANT);
-    else
-        mask.setTo(0);
-    const Rect marked = boundingRect(mask);
+    // The outermost pixels of the source count for where the middle is, but are only seen where the part is cut off.
+    const Rect inner = Rect(Point(), src.size()) & Rect(1, 1, src.cols - 2, src.rows - 2);
+    Rect marked = boundingRect(mask(inner));
     KX_Assert(marked.width > 1 && marked.height > 1);
-    const Size size = marked.size();
-    const Rect place(Point(std::max(p.x, -1) - size.width / 2, std::max(p.y, -1) - size.height / 2), size);
-    const Mat target = dst(place);
-    Mat patch = Mat::zeros(size, src.type()), part = mask(marked), result(size, dst.type());
-    src(marked).copyTo(patch, part);
-    Cloning().normalClone(target, patch, part, result, flags);
+    const Rect part = boundingRect(mask(marked + Size(2, 2))) + marked.tl();
+    const Point place(std::max(p.x, -1) - part.width / 2, std::max(p.y, -1) - part.height / 2);
+    EdgeCloning engine;
+    engine.isFree = findCuts(mask(part), place, dst.size());
+    const auto [left, top, right, bottom] = engine.isFree;
+    marked = part & Rect(Point(!left, !top), Point(src.cols - !right, src.rows - !bottom));
+    const Rect changed = marked - part.tl() + place;
+
+    const auto withCopies = [&](const Mat& m) {
+        Mat result;
+        copyMakeBorder(m, result, top, bottom, left, right, BORDER_REPLICATE | BORDER_ISOLATED);
+        return result;
+    };
+    const Mat target = withCopies(dst(changed));
+    Mat patch = Mat::zeros(changed.size(), src.type()), weights, result(target.size(), dst.type());
+    src(marked).copyTo(patch, mask(marked));
+    // The engine sees that nothing is marked around the part.
+    copyMakeBorder(withCopies(mask(marked)), weights, !top, !bottom, !left, !right, BORDER_CONSTANT);
+    engine.normalClone(target, withCopies(patch), weights(Rect(Point(!left, !top), target.size())), result, flags);
 
     Mat blend = createOutput(_blend, dst, dst.type(), {&dst});
     dst.copyTo(blend);
-    result.copyTo(blend(place));
+    result(Rect(Point(left, top), changed.size())).copyTo(blend(changed));
 }
 
 void colorChange(InputArray src, InputArray mask, OutputArray dst, float red_mul, float green_mul, float blue_mul) {
