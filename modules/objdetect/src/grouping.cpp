@@ -133,11 +133,12 @@ std::vector<Group> withoutCovered(const std::vector<Group>& groups, double eps) 
         const Rect& r = groups[i].mean;
         const double dx = saturate_cast<int>(r.width * eps), dy = saturate_cast<int>(r.height * eps);
         const int count = groups[i].count > 3 ? groups[i].count - 1 : 2;  // pairs lie within any other group
+        int outermost = static_cast<int>(i);
+        while (coveredBy[outermost] >= 0) outermost = coveredBy[outermost];
         others.takeWithin({r.x - dx, r.y - dy, -far, -far, 0},
                           {far, far, r.x + dx + r.width, r.y + dy + r.height, double(count)}, [&](int j) {
-                              for (int k = static_cast<int>(i); k >= 0; k = coveredBy[k])
-                                  if (k == j) return false;
-                              coveredBy[j] = static_cast<int>(i);
+                              if (j == outermost) return false;
+                              coveredBy[j] = outermost;
                               return true;
                           });
     }
