@@ -29,7 +29,9 @@ public:
     void read(const FileNode& node) final {
         const FileNode n = node["name"];
         KX_Check(n.isString() && n.string() == name_, "n.isString() && String(n) == name");
-        for (const auto& [key, value] : settings_) std::visit([&, k = key](auto* v) { readValue(node[k], *v); }, value);
+        for (const auto& [key, value] : settings_)
+            if (const FileNode stored = node[key]; !stored.empty())
+                std::visit([&](auto* v) { readValue(stored, *v); }, value);
     }
 
 protected:
@@ -44,13 +46,9 @@ private:
     static void writeValue(FileStorage& fs, bool value) { fs << int(value); }
     template <class T>
     static void readValue(const FileNode& node, T& value) {
-        kx::read(node, value, value);  // what isn't stored stays
+        value = static_cast<T>(node);
     }
-    static void readValue(const FileNode& node, bool& value) {
-        int number = value;
-        readValue(node, number);
-        value = number != 0;
-    }
+    static void readValue(const FileNode& node, bool& value) { value = static_cast<int>(node) != 0; }
 
     const std::string name_;
     const Settings settings_;
