@@ -301,8 +301,8 @@ public:
     void locateROI(Size& wholeSize, Point& ofs) const;             // where a view lies in its parent
     Mat& adjustROI(int dtop, int dbottom, int dleft, int dright);  // moves a view's edges outwards, up to the parent's
 
-    // The same elements with `cn` channels (0: as now) and another shape (0 rows: as now). Arrays of more than 2^31 - 1
-    // values keep their rows; `Mat(rows, cols, type, m.data)` sees them in another shape while `m` lives.
+    // The same elements with `cn` channels and another shape (0: as now). A view whose rows get another length leaves
+    // its parent. Beyond 2^31 - 1 values rows stay: `Mat(rows, cols, type, m.data)` sees others while `m` lives.
     Mat reshape(int cn, int rows = 0) const;
     Mat reshape(int cn, int newndims, const int* newsz) const;
     Mat reshape(int cn, const std::vector<int>& newshape) const;

@@ -170,7 +170,7 @@ TEST(Mat, ViewsGrowWithinTheirBuffer) {
         {"without rows", emptied, Size(12, 0)},
         {"narrowed, then with new rows", narrowed, Size(4, 8)},
         {"of larger elements", Mat(1, 1024, KX_64F).colRange(255, 511).reshape(256), Size(3, 1)},
-        {"of shorter rows", Mat(4, 6, KX_8U).rowRange(1, 3).reshape(0, 3), Size(4, 5)},
+        {"of shorter rows", Mat(4, 6, KX_8U).rowRange(1, 3).reshape(0, 3), Size(4, 3)},
         {"a diagonal", Mat(4, 5, KX_64F).diag(-2), Size(6, 3)},
     };
     for (const auto& [what, view, largest] : cases) {
@@ -181,6 +181,23 @@ TEST(Mat, ViewsGrowWithinTheirBuffer) {
         EXPECT_EQ(device.adjustROI(99, 99, 99, 99).size(), largest);
         host.setTo(1);  // all of it is there to be written
     }
+}
+
+// A picture that is a row of a table, or a layer of a volume, is not surrounded by the others.
+TEST(Mat, ViewsWithOtherRowsStandAlone) {
+    const Mat table = counting(3, 12), before = table.clone();
+    const int volume[] = {3, 3, 4}, layer[] = {3, 4};
+    const Range second[] = {Range(1, 2), Range::all(), Range::all()};
+    const UMat device = table.getUMat(READ_ACCESS);
+    EXPECT_EQ(device.row(1).reshape(0, 3).adjustROI(1, 1, 1, 1).size(), Size(4, 3));
+    for (Mat picture : {table.row(1).reshape(0, 3), table.reshape(0, 3, volume)(second).reshape(0, 2, layer),
+                        device.row(1).reshape(0, 3).getMat(READ_ACCESS)}) {
+        EXPECT_EQ(picture.at<int>(2, 3), 23);
+        EXPECT_EQ(picture(Rect(1, 1, 2, 1)).adjustROI(9, 9, 9, 9).size(), Size(4, 3));
+        picture.pop_back();
+        picture.push_back(Mat(2, 4, KX_32S, Scalar()));
+    }
+    EXPECT_TRUE(test::same(table, before)) << "they grow elsewhere";
 }
 
 TEST(Mat, ViewsOfNothingAreEmpty) {

@@ -24,6 +24,14 @@ inline void advance(Mat& m, ptrdiff_t bytes) {
 }
 inline void advance(UMat& m, ptrdiff_t bytes) { m.offset += bytes; }
 
+// For views whose rows got another length: what lies around them in their parent is not their surroundings. A picture
+// that is a row of a table must not be smoothed into its neighbours.
+inline void leaveParent(Mat& view) {
+    view.datastart = view.data;
+    view.datatail = view.data + view.total() * view.elemSize();
+}
+inline void leaveParent(UMat& view) { view.flags &= ~Mat::SUBMATRIX_BIT; }  // as if it were all that the buffer holds
+
 // Where a device-side array starts in its buffer, as allocators take it: in steps, along the last dimension in bytes.
 inline void offsets(const UMat& m, size_t* ofs) {
     size_t left = m.offset;
@@ -291,7 +299,10 @@ struct Extent {
 inline Extent extent(const Mat& m) {
     return {static_cast<size_t>(m.data - m.datastart), static_cast<size_t>(m.datatail - m.datastart)};
 }
-inline Extent extent(const UMat& m) { return m.u ? Extent{m.offset, m.u->byteSize} : Extent{}; }
+inline Extent extent(const UMat& m) {
+    if (!m.isSubmatrix() && m.isContinuous()) return {0, m.total() * m.elemSize()};
+    return m.u ? Extent{m.offset, m.u->byteSize} : Extent{};
+}
 
 // The whole is made of the rows around the view that the buffer holds and that don't overlap each other. It is the
 // array that the view was cut from; after a reshaping or along a diagonal, whose rows lie otherwise, it may start later
@@ -371,6 +382,7 @@ Header reshape(const Header& m, int cn, int rows) {
     view.cols = static_cast<int>(newWidth);
     setChannels(view, cn);
     view.step.p[1] = KX_ELEM_SIZE(view.flags);
+    if (m.isSubmatrix() && view.rows != m.rows) leaveParent(view);
     return view;
 }
 
@@ -406,6 +418,7 @@ Header reshape(const Header& m, int _cn, int _newndims, const int* _newsz) {
     Header view = m;
     setChannels(view, _cn);
     setSize(view, _newndims, sizes, nullptr, true);
+    if (m.isSubmatrix()) leaveParent(view);
     return view;
 }
 

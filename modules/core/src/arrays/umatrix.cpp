@@ -98,7 +98,9 @@ UMat::UMat(const UMat& m, const std::vector<Range>& ranges) : UMat(m) {
 UMat UMat::diag(int d) const { return header::diag(*this, d); }
 void UMat::locateROI(Size& wholeSize, Point& ofs) const { header::locateROI(*this, wholeSize, ofs); }
 UMat& UMat::adjustROI(int dtop, int dbottom, int dleft, int dright) {
+    const size_t before = total();
     header::adjustROI(*this, dtop, dbottom, dleft, dright);
+    if (total() < before) flags |= Mat::SUBMATRIX_BIT;  // what is not a view has nothing around it
     return *this;
 }
 UMat UMat::reshape(int cn, int rows_) const { return header::reshape(*this, cn, rows_); }
@@ -228,6 +230,7 @@ Mat UMat::getMat(AccessFlag access) const {
     view.datastart = u->data;
     view.data = u->data + offset;
     view.datatail = view.datacap = u->data + u->byteSize;
+    if (!isSubmatrix() && isContinuous()) header::leaveParent(view);
     return view;
 }
 
