@@ -166,6 +166,9 @@ TEST(Stat, DeviationGoesWhereTheCallerWants) {
     EXPECT_EQ(row.ptr<double>(), kept);
     meanStdDev(src, noArray(), other);
     EXPECT_EQ(other.size(), Size(1, 3));
+    Mat table(3, 2, KX_64F, Scalar(7)), column = table.col(1);
+    meanStdDev(src, column, table.col(0));
+    EXPECT_TRUE(same(table, Mat_<double>{{0, 1}, {0, 2}, {0, 3}}));
     EXPECT_ERROR(-215, rule, meanStdDev(wide, fixed, noArray()));
     Vec<float, 4> narrow;
     EXPECT_ERROR(-215, rule, meanStdDev(src, narrow, noArray()));

@@ -554,13 +554,13 @@ void createArray(Array& m, const _OutputArray& out, int d, const int* sizes, int
                  _OutputArray::DepthMask mask) {
     constexpr const char* self = "create";
     if (allowTransposed) {
+        if (d == 2 && m.dims == 2 && header::hasData(m) && m.type() == mtype &&
+            ((m.rows == sizes[0] && m.cols == sizes[1]) || (m.rows == sizes[1] && m.cols == sizes[0])))
+            return;  // also a column of a larger array
         if (header::hasData(m) && !m.isContinuous()) {
             KX_CheckIn(self, !out.fixedType() && !out.fixedSize(), "!fixedType() && !fixedSize()");
             m.release();
         }
-        if (d == 2 && m.dims == 2 && header::hasData(m) && m.type() == mtype && m.rows == sizes[1] &&
-            m.cols == sizes[0])
-            return;
     }
     if (out.fixedType()) {
         const int type = typeOf(m, out.getFlags());

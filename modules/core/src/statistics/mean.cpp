@@ -191,9 +191,9 @@ void writeChannels(const double* values, int cn, OutputArray _dst) {
     if (!_dst.fixedSize()) _dst.create(cn, 1, KX_64F, -1, true);
     Mat dst = _dst.getMat();
     const int dcn = static_cast<int>(dst.total());
-    KX_AssertIn("meanStdDev",
-                dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn);
-    std::fill(std::copy_n(values, cn, dst.ptr<double>()), dst.ptr<double>() + dcn, 0.0);
+    KX_CheckIn("meanStdDev", dst.type() == KX_64F && (dst.cols == 1 || dst.rows == 1) && dcn >= cn,
+               "dst.type() == KX_64F && dst.isContinuous() && (dst.cols == 1 || dst.rows == 1) && dcn >= cn");
+    for (int i = 0; i < dcn; i++) dst.at<double>(i) = i < cn ? values[i] : 0;
 }
 
 }  // namespace
