@@ -253,7 +253,10 @@ private:
 template <class T>
 FileStorage& operator<<(FileStorage& fs, const T& value) {
     if (!internal::expectsValue(fs)) return fs;
-    write(fs, fs.key_name, value);
+    if constexpr (std::is_same_v<T, std::vector<std::string>>)
+        fs.write(fs.key_name, value);
+    else
+        write(fs, fs.key_name, value);
     if (fs.state & FileStorage::IN_MAP) fs.state = FileStorage::EXPECT_NAME | FileStorage::IN_MAP;
     return fs;
 }

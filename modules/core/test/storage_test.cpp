@@ -34,7 +34,7 @@ TEST(Storage, ValuesComeBack) {
            << "none"
            << "[:"
            << "]";
-        fs.write("names", std::vector<std::string>{"x", "y"});
+        fs << "names" << std::vector<std::string>{"x", "y"};
     });
     const FileStorage& in = copy.in;
     EXPECT_EQ(int(in["count"]), 7);
