@@ -21,6 +21,9 @@
 
 namespace kx {
 
+// Found by name only: an application's own `partition` of the library's types stays the one that is called.
+namespace by_name {
+
 // Finds the classes of elements that belong together: those for which the predicate holds, and chains of them. Returns
 // how many there are; `labels` receives the class of each element, numbered in the order in which they appear. The
 // predicate is asked about every pair, both ways round.
@@ -47,7 +50,10 @@ int partition(const std::vector<T>& vec, std::vector<int>& labels, Predicate pre
 // Two vectors of one type would fit `std::partition` as well.
 template <class Predicate, std::enable_if_t<std::is_invocable_r_v<bool, Predicate&, int, int>, int> = 0>
 int partition(const std::vector<int>& vec, std::vector<int>& labels, Predicate predicate) {
-    return kx::partition<int, Predicate>(vec, labels, std::move(predicate));
+    return by_name::partition<int, Predicate>(vec, labels, std::move(predicate));
 }
+
+}  // namespace by_name
+using namespace by_name;
 
 }  // namespace kx

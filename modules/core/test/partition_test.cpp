@@ -14,3 +14,17 @@ TEST(Partition, NumbersClassesByTheirFirstElement) {
     EXPECT_EQ(partition(vector<Point>(), labels, equal_to<Point>()), 0);
     EXPECT_TRUE(labels.empty());
 }
+
+namespace application {
+
+template <class List, class Predicate>
+string partition(const List&, vector<int>&, Predicate) {
+    return "its own";
+}
+
+TEST(Partition, LeavesApplicationsTheirOwn) {
+    vector<int> labels;
+    EXPECT_EQ(partition(vector<Point>(), labels, equal_to<Point>()), "its own");
+}
+
+}  // namespace application
