@@ -113,7 +113,7 @@ TEST(GaussianBlur, OfAPartIsThatPartOfTheWhole) {
                          {Rect(0, 0, 70, 30), Rect(9, 3, 140, 5), Rect(149, 0, 1, 40), Rect(3, 39, 90, 1)}) {
                         const Rect part = size.height > 1 ? place : Rect(place.x, 0, place.width, 1);
                         Mat changed = image.clone(), expected = image.clone();
-                        Mat view = changed.colRange(part.x, part.br().x).rowRange(part.y, part.br().y);
+                        Mat view = changed(part);
                         whole(part).copyTo(expected(part));
                         GaussianBlur(view, view, ksize, 0, 0, border);
                         ASSERT_TRUE(same(changed, expected)) << type << ksize << border << part;
