@@ -140,7 +140,7 @@ void suppress(const Length* above, const Length* row, const Length* below, const
             // keeps its second: without it an edge would vanish, with the first it would be thick.
             const V before = max(load<V>(a), select(sector.falling, load<V>(r + 1), load<V>(r - 1)));
             const V between = max(load<V>(b), select(sector.falling, load<V>(r - 1), load<V>(r + 1)));
-            const auto firstOfTwo = (between < length) | ((between == length) & (before == length));
+            const auto firstOfTwo = length > between + (before == length);
             const V rival = max(first, second + (sector.horizontal | sector.vertical | firstOfTwo));
             const auto stays = (length > rival) & (length > low), exceeds = length > high;
             strongBits |= uint64_t(bits(stays & exceeds)) << i;
