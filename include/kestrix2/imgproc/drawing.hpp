@@ -109,13 +109,13 @@ enum FontFaces {
 };
 
 // `org` is the left end of the baseline. For images stored from the bottom up the text is mirrored. Texts
-// are ASCII, with FONT_COMPLEX also Cyrillic in UTF-8. Whatever else they hold, such as ends of lines, becomes a
-// question mark: one a character with FONT_COMPLEX, else one a byte.
+// are ASCII, with FONT_COMPLEX also Cyrillic in UTF-8, but for Yo. Whatever else they hold, such as ends of lines,
+// becomes a question mark: one a character with FONT_COMPLEX, else one a byte.
 KX_API void putText(InputOutputArray img, const String& text, Point org, int fontFace, double fontScale,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, bool bottomLeftOrigin = false);
 
 // The size of a text from the baseline up, and how far it reaches below. The height is that of capital letters:
-// brackets stick out.
+// brackets stick out, and handwriting does to the left and below.
 KX_API Size getTextSize(const String& text, int fontFace, double fontScale, int thickness = 1, int* baseLine = nullptr);
 
 // The scale that gives this size to capital letters.

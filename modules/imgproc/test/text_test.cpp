@@ -1,4 +1,5 @@
 #include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/contours.hpp"
 #include "kestrix2/imgproc/drawing.hpp"
 #include "kestrix2/imgproc/hal/drawing.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
@@ -67,6 +68,17 @@ TEST(Text, HasEveryGlyphOfEveryFace) {
     EXPECT_EQ(glyphs, 1640);
     EXPECT_EQ(g_HersheyGlyphs[3300], nullptr);
     EXPECT_STREQ(g_HersheyGlyphs[501], "I[RFJ[ RFZ[ MTWT");
+}
+
+TEST(Text, HasGlyphsThatFitTheirNeighbours) {
+    for (const int face : {0, 1, 2, 3, 4, 5, 6, 7, 17, 19, 20, 21}) {
+        const auto box = [&](const char* text) { return boundingRect(written(text, face, false, 2)); };
+        const Rect slash = box("/"), backslash = box("\\"), comma = box(","), semicolon = box(";");
+        EXPECT_TRUE(slash.y == backslash.y && slash.height == backslash.height) << face;
+        EXPECT_TRUE(comma.br().y == semicolon.br().y) << face;
+    }
+    for (const int face : {4, 20})  // each line of a bold letter is three
+        EXPECT_GT(countNonZero(written("N", face, false, 2)), 1.2 * countNonZero(written("N", face - 1, false, 2)));
 }
 
 TEST(Text, DecodesLetters) {

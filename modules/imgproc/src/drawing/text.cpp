@@ -13,8 +13,8 @@ namespace {
 // The glyphs of what is neither letter nor digit: from the space to the slash, the colon to the at sign, the opening
 // square bracket to the grave accent, and the opening curly bracket to the tilde.
 using Signs = std::array<int, 33>;
-constexpr Signs simplexSigns = {2199, 714, 717, 733, 719, 697, 734, 716, 721, 722,  728, 725,  711, 724, 710, 720, 712,
-                                713,  691, 726, 692, 715, 690, 693, 584, 694, 2247, 586, 2249, 695, 723, 696, 2246};
+constexpr Signs simplexSigns = {2199, 714, 717, 733, 719, 697, 734, 716,  721, 722,  728, 725,  711, 724, 710, 720, 712,
+                                713,  691, 726, 692, 715, 690, 693, 2084, 694, 2247, 586, 2249, 695, 723, 696, 2246};
 constexpr Signs plainSigns = {199, 214, 217, 233, 219, 197, 234, 216, 221, 222, 228, 225, 211, 224, 210, 220, 212,
                               213, 191, 226, 192, 215, 190, 193, 84,  194, 85,  86,  87,  195, 223, 196, 88};
 constexpr Signs duplexSigns = {2199, 2714, 2728, 2732, 2719, 2733, 2718, 2727, 2721, 2722, 2723,
@@ -33,7 +33,7 @@ constexpr Signs triplexItalicSigns = {2199, 3264, 3278, 3282, 3269, 3233, 3268, 
                                       3225, 3261, 3224, 3260, 3270, 3262, 3263, 3230, 3226, 3231, 3265,
                                       3234, 2223, 2084, 2224, 2247, 587,  2249, 2225, 2229, 2226, 2246};
 constexpr Signs complexSmallSigns = {1199, 1214, 1217, 1275, 1274, 1271, 1272, 1216, 1221, 1222, 1219,
-                                     1232, 1211, 1231, 1210, 1220, 1212, 2213, 1241, 1238, 1242, 1215,
+                                     1232, 1211, 1231, 1210, 1220, 1212, 1213, 1241, 1238, 1242, 1215,
                                      1273, 1223, 1084, 1224, 1247, 586,  1249, 1225, 1229, 1226, 1246};
 constexpr Signs complexSmallItalicSigns = {1199, 1214, 1217, 1275, 1274, 1271, 1272, 1216, 1221, 1222, 1219,
                                            1232, 1211, 1231, 1210, 1220, 1212, 1213, 1241, 1238, 1242, 1215,
@@ -69,13 +69,8 @@ constexpr auto complexSmallItalic = font(0x1176, 1051, 1151, 1200, complexSmallI
 constexpr auto scriptSimplex = font(0x11C9, 551, 651, 700, simplexSigns);
 constexpr auto scriptComplex = font(0x17C9, 2551, 2651, 2750, scriptComplexSigns);
 
-// These two have no N of their own.
-constexpr auto borrowingN(std::array<int, 96> glyphs, int n) {
-    glyphs['N' - 31] = n;
-    return glyphs;
-}
-constexpr auto triplex = borrowingN(font(0x10C9, 3001, 3101, 3200, triplexSigns), 2014);
-constexpr auto triplexItalic = borrowingN(font(0x17C9, 3051, 3151, 3250, triplexItalicSigns), 2064);
+constexpr auto triplex = font(0x10C9, 3001, 3101, 3200, triplexSigns);
+constexpr auto triplexItalic = font(0x17C9, 3051, 3151, 3250, triplexItalicSigns);
 
 // Text as glyphs, one after the other.
 class Typesetter {
