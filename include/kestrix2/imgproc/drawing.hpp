@@ -5,9 +5,8 @@
 // (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
 // filled when it is FILLED.
 //
-// Lines that are thick or smooth, or begin between pixels, are cut at the image's edge first: in a plan that is drawn
-// in tiles they may be off by one where the tiles meet. Ellipses, and circles that are thick or smooth, are polygons
-// with 72 corners, 1 pixel too small between them at a radius of 1000.
+// A picture can be drawn in tiles: what crosses their edges goes on from one to the next. Ellipses, and circles that
+// are thick or smooth, are polygons with 72 corners, 1 pixel too small between them at a radius of 1000.
 #pragma once
 
 #include <vector>
@@ -17,11 +16,9 @@
 namespace kx {
 
 enum LineTypes {
-    LINE_4 = 4,  // pixels share an edge
-    LINE_8 = 8,  // or a corner
-    // Smooth, on images of 8U with 1, 3 or 4 channels. With a thickness of 1 the parts on the image's two outermost
-    // rows and columns are left out.
-    LINE_ANTIALIASED = 16
+    LINE_4 = 4,            // pixels share an edge
+    LINE_8 = 8,            // or a corner
+    LINE_ANTIALIASED = 16  // smooth, on images of 8U with 1, 3 or 4 channels
 };
 enum { FILLED = -1 };
 

@@ -183,10 +183,45 @@ TEST(Lines, AreBlended) {
                                      {30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30},
                                      {30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30, 30}};
     EXPECT_TRUE(same(m, expected)) << m;
+}
 
-    Mat small(100, 4, KX_8U, Scalar(0));  // there is no room for the pixels beside the line
-    line(small, {0, 0}, {3, 99}, white, 1, LINE_ANTIALIASED);
-    EXPECT_EQ(countNonZero(small), 0);
+// A tile shows its part of the picture, and what lies around it stays as it is.
+TEST(Drawing, GoesOnFromTileToTile) {
+    RNG random(8);
+    for (int i = 0; i < 900; i++) {
+        SCOPED_TRACE(i);
+        const int shift = i % 4, unit = 1 << shift, thickness = random.uniform(1, 5),
+                  lineType = 4 << random.uniform(0, 3);
+        const int far = i % 5 ? 60 : 900;
+        Point corners[4];
+        for (Point& p : corners) p = {random.uniform(-far, far) * unit / 3, random.uniform(-far, far) * unit / 3};
+        const auto draw = [&](Mat m, Point by) {
+            std::vector<Point> points;
+            for (const Point& p : corners) points.push_back(p + by * unit);
+            if (i % 3 == 0) polylines(m, points, true, Scalar::all(99), thickness, lineType, shift);
+            if (i % 3 == 1) fillPoly(m, points, Scalar::all(99), lineType, shift);
+            if (i % 3 == 2)
+                ellipse(m, points[0], {25 * unit, 8 * unit}, 10.5, 0, 250, Scalar::all(99), thickness, lineType, shift);
+        };
+        const Rect tile({2, 3}, i % 7 ? Size(random.uniform(1, 40), random.uniform(1, 40)) : Size(1, 1));
+        Mat whole(700, 700, KX_8UC(random.uniform(1, 5)), Scalar::all(7)), around(50, 50, whole.type(), Scalar::all(7));
+        draw(whole, {330, 330});
+        draw(around(tile), {0, 0});
+        EXPECT_TRUE(same(around(tile), whole(Rect({330, 330}, tile.size()))));
+        around(tile) = Scalar::all(7);
+        EXPECT_EQ(countNonZero(around.reshape(1) != 7), 0);
+    }
+}
+
+// However far away their ends are, lines that are thick, smooth or between pixels cross the image where they lead.
+TEST(Drawing, LeadsFarAway) {
+    for (const int lineType : {8, 16})
+        for (const int thickness : {1, 2}) {
+            const Mat m = drawn({40, 40}, [&](Mat& to) {
+                line(to, {INT_MIN + 20, INT_MIN + 10}, {INT_MAX - 20, INT_MAX - 30}, white, thickness, lineType);
+            });
+            for (int x = 10; x < 40; x++) EXPECT_GT(m.at<uchar>(x - 10, x), 200) << x;
+        }
 }
 
 TEST(Circles, FollowTheMidpointMethod) {

@@ -47,11 +47,11 @@ inline int fittingLineType(int lineType, const Mat& image) {
     return lineType == LINE_ANTIALIASED && image.depth() != KX_8U ? int(LINE_8) : lineType;
 }
 
-// How far an edge that goes `aside` in `rows` rows has come after some of them. `slope` is its rounded way a row, whose
-// error would grow with their number.
-inline int64 wayAfter(int64 skipped, int64 slope, int64 aside, int64 rows) {
+// How far an edge that goes `aside` on its way along has come after some whole steps. `slope` is its rounded way a
+// step, whose error would grow with their number.
+inline int64 wayAfter(int64 skipped, int64 slope, int64 aside, int64 along) {
     if (skipped < kPixel) return slope * skipped;
-    return static_cast<int64>(static_cast<__int128>(aside) * skipped / rows);
+    return static_cast<int64>(static_cast<__int128>(aside) * kPixel * skipped / along);
 }
 
 // One pixel wide; the first one between whole pixels.

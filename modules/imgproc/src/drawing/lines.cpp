@@ -157,30 +157,58 @@ void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connect
 
 namespace {
 
-// A line whose steps go along the axis in which it is longer, in the direction of larger coordinates.
+// Whether an image may see a line, of which some pixels lie beside it.
+bool comesNear(const Canvas& canvas, Point2l p1, Point2l p2) {
+    constexpr int64 margin = 3 * kPixel;
+    const Size2l around(canvas.width() * kPixel + 2 * margin, canvas.height() * kPixel + 2 * margin);
+    p1 = p1 + Point2l(margin, margin);
+    p2 = p2 + Point2l(margin, margin);
+    return canvas.image.data && clipLine(around, p1, p2);
+}
+
+// A line whose steps go along the axis in which it is longer, in the direction of larger coordinates. There x leads
+// along and y aside, whichever axis that is. Steps outside the image are skipped, not cut off: in each part of a
+// picture the line has the same pixels.
 struct Steps {
-    Steps(Point2l& p1, Point2l& p2) : steep(std::abs(p2.x - p1.x) <= std::abs(p2.y - p1.y)) {
-        if (steep ? p2.y < p1.y : p2.x < p1.x) std::swap(p1, p2);
-        const Point2l d = p2 - p1;
-        aside = steep ? d.x * kPixel / (d.y | 1) : d.y * kPixel / (d.x | 1);
+    Steps(const Canvas& canvas, const Point2l& p1, const Point2l& p2)
+        : from(p1),
+          to(p2),
+          size(canvas.width(), canvas.height()),
+          alongStep(canvas.ink.size()),
+          asideStep(canvas.image.step[0]) {
+        if (std::abs(to.x - from.x) <= std::abs(to.y - from.y)) {
+            std::swap(from.x, from.y);
+            std::swap(to.x, to.y);
+            std::swap(size.width, size.height);
+            std::swap(alongStep, asideStep);
+        }
+        if (to.x < from.x) std::swap(from, to);
+        // Exact for any line of less than a million pixels.
+        aside = static_cast<int64>(double(to.y - from.y) * kPixel / double((to.x - from.x) | 1));
     }
-    bool steep;
-    int64 aside;  // for each step
+    int64 wayAside(int64 steps) const { return wayAfter(steps, aside, to.y - from.y, (to.x - from.x) | 1); }
+
+    Point2l from, to;
+    Size2l size;                 // of the image
+    int64 alongStep, asideStep;  // in bytes
+    int64 aside;                 // for each step
 };
 
 }  // namespace
 
 void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2) {
-    if (!clipLine(Size2l(canvas.width() * kPixel, canvas.height() * kPixel), p1, p2)) return;
-    const Steps steps(p1, p2);
-    canvas.put((p2.x + kHalfPixel) >> XY_SHIFT, (p2.y + kHalfPixel) >> XY_SHIFT);
-    const int64 count = (steps.steep ? p2.y - p1.y : p2.x - p1.x) >> XY_SHIFT;
-    int64 x = p1.x + kHalfPixel, y = p1.y + kHalfPixel;
-    for (int64 i = 0; i <= count; i++) {
-        canvas.put(x >> XY_SHIFT, y >> XY_SHIFT);
-        x += steps.steep ? steps.aside : kPixel;
-        y += steps.steep ? kPixel : steps.aside;
-    }
+    if (!comesNear(canvas, p1, p2)) return;
+    const Steps steps(canvas, p1, p2);
+    const auto put = [&](int64 along, int64 aside) {
+        if (aside >= 0 && aside < steps.size.height)
+            canvas.ink.put(canvas.image.data + along * steps.alongStep + aside * steps.asideStep);
+    };
+    const int64 end = (steps.to.x + kHalfPixel) >> XY_SHIFT;
+    if (end >= 0 && end < steps.size.width) put(end, (steps.to.y + kHalfPixel) >> XY_SHIFT);
+    const int64 start = (steps.from.x + kHalfPixel) >> XY_SHIFT, first = std::max<int64>(start, 0);
+    const int64 last = std::min(start + ((steps.to.x - steps.from.x) >> XY_SHIFT), steps.size.width - 1);
+    int64 aside = steps.from.y + kHalfPixel + steps.wayAside(first - start);
+    for (int64 along = first; along <= last; along++, aside += steps.aside) put(along, aside >> XY_SHIFT);
 }
 
 void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
@@ -199,31 +227,23 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
         drawConnectedLine(canvas, whole(p1), whole(p2), 8);
         return;
     }
-    // A margin of two pixels makes room for those beside the line.
-    constexpr int margin = 2;
-    const auto inside = [](int64 size) { return (size - 2 * margin - 1) * kPixel + 1; };
-    p1 = p1 - Point2l(margin * kPixel, margin * kPixel);
-    p2 = p2 - Point2l(margin * kPixel, margin * kPixel);
-    if (!clipLine(Size2l(inside(img.cols), inside(img.rows)), p1, p2)) return;
-
-    const Steps steps(p1, p2);
-    const int64 start = steps.steep ? p1.y : p1.x, end = (steps.steep ? p2.y : p2.x) + kPixel;
-    int64 aside = (steps.steep ? p1.x : p1.y) + (steps.aside * -(start & (kPixel - 1)) >> XY_SHIFT) + kHalfPixel;
-
+    if (!comesNear(canvas, p1, p2)) return;
+    const Steps steps(canvas, p1, p2);
     const int64 slopeIndex = (steps.aside < 0 ? ~(steps.aside >> 11) : steps.aside >> 11) & 63;
     const int slope = slopeIndex >= 32 ? 256 : bySlope[slopeIndex];
     // The weights near the ends, which lie within a pixel; by the distances to the first and the last, up to two steps.
-    const int i = start >> 9 & 120, j = end >> 9 & 120, half = slope * 128;
+    const int i = steps.from.x >> 9 & 120, j = steps.to.x >> 9 & 120, half = slope * 128;
     const int short_ = (((j - i) & 120) + 4) * slope >> 8;
     const int fromStart = (124 - i) * slope, toEnd = (j + 4) * slope;
     const int weights[3][3] = {{0, short_, fromStart >> 8},
                                {short_, (j - i + 132) * slope >> 8, (fromStart + half) >> 8},
                                {toEnd >> 8, (toEnd + half) >> 8, slope}};
 
-    const ptrdiff_t rowStep = img.step[0], alongStep = steps.steep ? rowStep : cn,
-                    asideStep = steps.steep ? cn : rowStep;
-    uchar* place = canvas.at(margin, margin) + (start >> XY_SHIFT) * alongStep;
-    const int64 count = (end >> XY_SHIFT) - (start >> XY_SHIFT);
+    const int64 start = steps.from.x >> XY_SHIFT, end = (steps.to.x >> XY_SHIFT) + 1;
+    const int64 first = std::max<int64>(start, 0), last = std::min(end, steps.size.width - 1);
+    int64 aside = steps.from.y + kHalfPixel + (steps.aside * -(steps.from.x & (kPixel - 1)) >> XY_SHIFT) +
+                  steps.wayAside(first - start);
+    const auto isInside = [width = uint64(steps.size.height)](int64 at) { return uint64(at) < width; };
     const auto draw = [&](auto channels) {
         int color[channels];
         std::copy_n(canvas.ink.bytes(), int(channels), color);
@@ -235,12 +255,13 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
                 pixel[c] = static_cast<uchar>(v);
             }
         };
-        for (int64 k = 0; k <= count; k++, place += alongStep, aside += steps.aside) {
-            const int weight = weights[std::min<int64>(k, 2)][std::min<int64>(count - k, 2)], d = aside >> 11 & 31;
-            uchar* const pixel = place + (aside >> XY_SHIFT) * asideStep;
-            blend(pixel - asideStep, weight * coverage[d + 32]);
-            blend(pixel, weight * coverage[d]);
-            blend(pixel + asideStep, weight * coverage[63 - d]);
+        for (int64 along = first; along <= last; along++, aside += steps.aside) {
+            const int weight = weights[std::min<int64>(along - start, 2)][std::min<int64>(end - along, 2)];
+            const int64 at = aside >> XY_SHIFT, d = aside >> 11 & 31;
+            uchar* const pixel = img.data + along * steps.alongStep + at * steps.asideStep;
+            if (isInside(at - 1)) blend(pixel - steps.asideStep, weight * coverage[d + 32]);
+            if (isInside(at)) blend(pixel, weight * coverage[d]);
+            if (isInside(at + 1)) blend(pixel + steps.asideStep, weight * coverage[63 - d]);
         }
     };
     if (cn == 1) draw(std::integral_constant<int, 1>());

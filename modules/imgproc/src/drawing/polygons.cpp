@@ -45,7 +45,7 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
     Side sides[] = {{top, 1, first, -kPixel, 0}, {top, n - 1, first, -kPixel, 0}};
     int unvisited = n;  // for a polygon that isn't convex this is where it ends
     for (int64 y = first; y <= std::max(end, first);) {
-        if (!smooth || y < end || y == first)
+        if (!smooth || y < row(bottom) || y == first)
             for (Side& side : sides) {
                 if (side.end > y) continue;
                 int from;
@@ -68,7 +68,8 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
             next = std::max(next, std::min({sides[0].end, sides[1].end, end, int64(0)}));
         }
         for (Side& side : sides)
-            side.x += wayAfter(next - y, side.slope, shifted(points[side.vertex], up).x - side.x, side.end - y);
+            side.x +=
+                wayAfter(next - y, side.slope, shifted(points[side.vertex], up).x - side.x, (side.end - y) * kPixel);
         y = next;
     }
 }
@@ -90,7 +91,7 @@ void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) 
         const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
         if (top.y != bottom.y && bottom.y > 0 && top.y < canvas_.height()) {
             const int64 slope = (to.x - from.x) / (to.y - from.y), above = std::max<int64>(-top.y, 0);
-            const int64 way = wayAfter(above, slope, bottom.x - top.x, bottom.y - top.y);
+            const int64 way = wayAfter(above, slope, bottom.x - top.x, (bottom.y - top.y) * kPixel);
             edges_.push_back({top.y + above, bottom.y, top.x + way, slope});
         }
         from = to;
