@@ -310,6 +310,23 @@ void fillSlowly(Mat& m, const std::vector<std::vector<Point>>& polygons, const M
 
 }  // namespace
 
+// Smooth polygons move by less than a pixel, with their holes.
+TEST(Polygons, MoveEvenlyWhenSmooth) {
+    const auto middle = [](Point by) {
+        std::vector<std::vector<Point>> polygons = {{{90, 60}, {400, 150}, {320, 500}, {70, 330}},
+                                                    {{180, 160}, {280, 200}, {200, 300}}};
+        const Mat m = drawn({40, 40}, [&](Mat& to) { fillPoly(to, polygons, white, LINE_ANTIALIASED, 4, by); });
+        Point2d sum;
+        for (int y = 0; y < m.rows; y++)
+            for (int x = 0; x < m.cols; x++) sum += Point2d(x, y) * double(m.at<uchar>(y, x));
+        return sum / kx::sum(m)[0];
+    };
+    const Point2d start = middle({0, 0});
+    for (int i = 1; i <= 16; i++)
+        for (const Point by : {Point(i, 0), Point(0, i)})
+            EXPECT_LE(norm(middle(by) - start - Point2d(by) / 16), 0.03) << by;
+}
+
 TEST(Polygons, AreTheirOutlineAndWhatIsInside) {
     RNG random(7);
     const auto points = [&](int n, int margin) {

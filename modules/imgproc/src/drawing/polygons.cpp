@@ -76,23 +76,29 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
 
 void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) {
     if (points.empty()) return;
-    const auto place = [&](Point2l p) {  // y in rows
-        p = p + Point2l(offset);
-        return Point2l(p.x * (int64(1) << (XY_SHIFT - shift)), (p.y + (1 << shift >> 1)) >> shift);
+    const bool smooth = lineType_ >= LINE_ANTIALIASED;
+    const int64 unit = int64(1) << (XY_SHIFT - shift);
+    const auto nearest = [](int64 v) { return (v + kHalfPixel) >> XY_SHIFT; };
+    const auto rowFrom = [](int64 y) { return (y + kPixel - 1) >> XY_SHIFT; };
+    const auto place = [&](Point2l p) {  // only smooth outlines have corners between the rows
+        const int64 x = (p.x + offset.x) * unit, y = (p.y + offset.y) * unit;
+        return Point2l(x, smooth ? y : nearest(y) * kPixel);
     };
     Point2l from = place(points.back());
     for (const Point2l& point : points) {
         const Point2l to = place(point);
-        const auto column = [](int64 x) { return (x + kHalfPixel) >> XY_SHIFT; };
-        if (lineType_ < LINE_ANTIALIASED)
-            drawConnectedLine(canvas_, {column(from.x), from.y}, {column(to.x), to.y}, lineType_);
+        if (smooth)
+            drawSmoothLine(canvas_, from, to);
         else
-            drawSmoothLine(canvas_, {from.x, from.y * kPixel}, {to.x, to.y * kPixel});
+            drawConnectedLine(canvas_, {nearest(from.x), nearest(from.y)}, {nearest(to.x), nearest(to.y)}, lineType_);
         const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
-        if (top.y != bottom.y && bottom.y > 0 && top.y < canvas_.height()) {
-            const int64 slope = (to.x - from.x) / (to.y - from.y), above = std::max<int64>(-top.y, 0);
-            const int64 way = wayAfter(above, slope, bottom.x - top.x, (bottom.y - top.y) * kPixel);
-            edges_.push_back({top.y + above, bottom.y, top.x + way, slope});
+        const int64 first = rowFrom(top.y), end = rowFrom(bottom.y);
+        if (first < end && end > 0 && first < canvas_.height()) {
+            const Point2l d = bottom - top;
+            const auto wayDown = [d](int64 y) { return static_cast<int64>(static_cast<__int128>(d.x) * y / d.y); };
+            const int64 slope = wayDown(std::min(kPixel, d.y)), above = std::max<int64>(-first, 0);
+            const int64 x = top.x + wayDown(first * kPixel - top.y) + wayAfter(above, slope, d.x, d.y);
+            edges_.push_back({first + above, end, x, slope});
         }
         from = to;
     }
