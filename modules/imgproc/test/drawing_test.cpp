@@ -257,6 +257,8 @@ TEST(Ellipses, AreNearTheirPolygons) {
     EXPECT_TRUE(is({{5, 9}, {4, 8}, {3, 5}}));
     ellipse2Poly(Point(3, 4), Size(0, 0), 0, 0, 360, 30, pts);
     EXPECT_TRUE(is({{3, 4}, {3, 4}}));
+    ellipse2Poly(Point(3, 4), Size(10, 10), 0, 90, 90, 30, pts);
+    EXPECT_TRUE(is({{3, 14}, {3, 14}}));
     std::vector<Point2d> arc, same_;
     ellipse2Poly(Point2d(1, 2), Size2d(10, 5), 30, -30, 30, 30, arc);
     ellipse2Poly(Point2d(1, 2), Size2d(10, 5), 30 - 720, 720 + 330, 720 + 390, 30, same_);
@@ -284,6 +286,15 @@ TEST(Ellipses, AreNearTheirPolygons) {
     const Mat sector = drawn({41, 41}, [](Mat& m) { ellipse(m, {20, 20}, {15, 15}, 0, 0, 90, white, FILLED); });
     EXPECT_EQ(countNonZero(sector(Rect(0, 0, 41, 20))) + countNonZero(sector(Rect(0, 0, 20, 41))), 0);
     EXPECT_GE(countNonZero(sector), 15 * 15 * M_PI / 4);
+    // At 0 %, a ring is a dot at its start and a sector is nothing.
+    EXPECT_TRUE(same(drawn({41, 41},
+                           [](Mat& m) {
+                               ellipse(m, {20, 20}, {15, 15}, -90, 0, 0, white, 3);
+                           }),
+                     drawn({41, 41}, [](Mat& m) {
+                         line(m, {20, 5}, {20, 5}, white, 3);
+                     })));
+    EXPECT_EQ(countNonZero(drawn({41, 41}, [](Mat& m) { ellipse(m, {20, 20}, {15, 15}, 0, 0, 0, white, FILLED); })), 0);
 }
 
 namespace {

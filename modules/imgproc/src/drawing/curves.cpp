@@ -68,7 +68,7 @@ void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcE
         pts.emplace_back(std::fma(-y, sine, std::fma(x, cosine, center.x)),
                          std::fma(y, cosine, std::fma(x, sine, center.y)));
     }
-    if (pts.size() == 1) pts.assign(2, center);
+    if (pts.size() == 1) pts.push_back(pts[0]);
 }
 
 void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, int delta, std::vector<Point>& pts) {
@@ -76,7 +76,7 @@ void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, 
     ellipse2Poly(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
     pts.assign(exact.begin(), exact.end());  // rounded
     pts.erase(std::unique(pts.begin(), pts.end()), pts.end());
-    if (pts.size() == 1) pts.assign(2, center);
+    if (pts.size() == 1) pts.push_back(pts[0]);
 }
 
 void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, int arcStart, int arcEnd, int thickness,
@@ -91,13 +91,13 @@ void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, i
         const Point2l q(static_cast<int64>(std::rint(p.x)), static_cast<int64>(std::rint(p.y)));
         if (points.empty() || q != points.back()) points.push_back(q);
     }
-    if (points.size() == 1) points.assign(2, center);
+    if (points.size() == 1) points.push_back(points[0]);
 
     if (thickness >= 0) {
         drawPolyline(canvas, points, false, thickness, lineType, XY_SHIFT);
     } else if (int64(arcEnd) - arcStart >= 360) {
         fillConvexPolygon(canvas, points, lineType, XY_SHIFT);
-    } else {
+    } else if (arcStart != arcEnd) {
         points.push_back(center);
         PolygonFill sector(canvas, lineType);
         sector.add(points, XY_SHIFT);
