@@ -40,9 +40,9 @@ KX_API void rectangle(InputOutputArray img, Rect rect, const Scalar& color, int 
 KX_API void circle(InputOutputArray img, Point center, int radius, const Scalar& color, int thickness = 1,
                    int lineType = LINE_8, int shift = 0);
 
-// An arc of an ellipse with half the size `axes`, turned clockwise by `angle`; or the ellipse within a rectangle. All
-// angles are whole degrees; from 0 to 360 the ellipse is whole. The smaller one is the start: an arc across 0 leads
-// from -10 to 10, not from 350 to 10. A filled arc is a sector.
+// An arc of an ellipse with half the size `axes`, turned clockwise by `angle`; or the ellipse within a rectangle. Arcs
+// begin and end at whole degrees; from 0 to 360 the ellipse is whole. The smaller one is the start: an arc across 0
+// leads from -10 to 10, not from 350 to 10. A filled arc is a sector.
 KX_API void ellipse(InputOutputArray img, Point center, Size axes, double angle, double startAngle, double endAngle,
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, int shift = 0);
 KX_API void ellipse(InputOutputArray img, const RotatedRect& box, const Scalar& color, int thickness = 1,

@@ -297,6 +297,18 @@ TEST(Ellipses, AreNearTheirPolygons) {
     EXPECT_EQ(countNonZero(drawn({41, 41}, [](Mat& m) { ellipse(m, {20, 20}, {15, 15}, 0, 0, 0, white, FILLED); })), 0);
 }
 
+TEST(Ellipses, AreTurnedByFractionsOfDegrees) {
+    for (const double angle : {30.5, -120.4, 359.7, 720.25, 45.0, double(NAN)}) {
+        const double a = std::isnan(angle) ? 0 : angle * M_PI / 180;
+        const Point tip(kxRound(500 + 450 * std::cos(a)), kxRound(500 + 450 * std::sin(a)));
+        const Mat box = drawn({1000, 1000}, [&](Mat& m) {
+            ellipse(m, RotatedRect({500, 500}, {900, 10}, static_cast<float>(angle)), white, FILLED);
+        });
+        const Mat arc = drawn({1000, 1000}, [&](Mat& m) { ellipse(m, {500, 500}, {450, 5}, angle, 0, 360, white); });
+        for (const Mat& m : {box, arc}) EXPECT_GT(countNonZero(m(Rect(tip.x - 1, tip.y - 1, 3, 3))), 0) << angle;
+    }
+}
+
 namespace {
 
 // Fills what an odd number of edges has on its left. On an edge itself the pixel stays as it is in `filled`.

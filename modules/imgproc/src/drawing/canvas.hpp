@@ -91,8 +91,8 @@ private:
 };
 
 void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled);  // whole pixels
-void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, int arcStart, int arcEnd, int thickness,
-                 int lineType);
+void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
+                 int thickness, int lineType);
 
 // Each line from one point to the next has a round end only.
 void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType);

@@ -1,6 +1,7 @@
 // Circles and ellipses.
 #include <cmath>
 
+#include "core/src/numbers/elementary.hpp"
 #include "imgproc/src/drawing/canvas.hpp"
 #include "kestrix2/core/saturate.hpp"
 
@@ -44,12 +45,16 @@ int64 floorOfRoot(int64 v) {
     return root;
 }
 
-}  // namespace
+// The table has whole degrees; what isn't finite counts as one, too.
+math::SinCos directionOf(double angle) {
+    const int whole = kxRound(angle);
+    const double rest = std::abs(angle - whole);
+    if (rest > 0 && rest <= 0.5) return math::sincos(angle * (M_PI / 180));
+    return {sines.sin(whole % 360), sines.cos(whole % 360)};
+}
 
-void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcEnd, int delta,
-                  std::vector<Point2d>& pts) {
-    KX_Assert(delta > 0);
-    angle %= 360;
+void findCorners(Point2d center, Size2d axes, double angle, int arcStart, int arcEnd, int delta,
+                 std::vector<Point2d>& pts) {
     int64 start = std::min(arcStart, arcEnd), end = std::max(arcStart, arcEnd);
     const int64 forward = wholeTurns(-start);
     const int64 back = wholeTurns(end + forward - 360);
@@ -60,7 +65,7 @@ void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcE
         end = 360;
     }
 
-    const double cosine = sines.cos(angle), sine = sines.sin(angle);
+    const auto [sine, cosine] = directionOf(angle);
     pts.clear();
     for (int64 i = start; i < end + delta; i += delta) {
         const int a = static_cast<int>(std::min(i, end));
@@ -71,6 +76,14 @@ void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcE
     if (pts.size() == 1) pts.push_back(pts[0]);
 }
 
+}  // namespace
+
+void ellipse2Poly(Point2d center, Size2d axes, int angle, int arcStart, int arcEnd, int delta,
+                  std::vector<Point2d>& pts) {
+    KX_Assert(delta > 0);
+    findCorners(center, axes, angle, arcStart, arcEnd, delta, pts);
+}
+
 void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, int delta, std::vector<Point>& pts) {
     std::vector<Point2d> exact;
     ellipse2Poly(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
@@ -79,13 +92,13 @@ void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, 
     if (pts.size() == 1) pts.push_back(pts[0]);
 }
 
-void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, int angle, int arcStart, int arcEnd, int thickness,
-                 int lineType) {
+void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
+                 int thickness, int lineType) {
     axes = {std::abs(axes.width), std::abs(axes.height)};
     const int64 longest = (std::max(axes.width, axes.height) + kHalfPixel) >> XY_SHIFT;
     const int delta = longest < 3 ? 90 : longest < 10 ? 30 : longest < 15 ? 18 : 5;
     std::vector<Point2d> exact;
-    ellipse2Poly(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
+    findCorners(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
     std::vector<Point2l> points;
     for (const Point2d& p : exact) {
         const Point2l q(static_cast<int64>(std::rint(p.x)), static_cast<int64>(std::rint(p.y)));
@@ -145,8 +158,8 @@ void ellipse(InputOutputArray _img, Point center, Size axes, double angle, doubl
     const Mat img = _img.getMat();
     KX_Assert(axes.width >= 0 && axes.height >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT);
     const int64 unit = int64(1) << (XY_SHIFT - shift);
-    drawEllipse(Canvas(img, color), {center.x * unit, center.y * unit}, {axes.width * unit, axes.height * unit},
-                kxRound(angle), kxRound(startAngle), kxRound(endAngle), thickness, fittingLineType(lineType, img));
+    drawEllipse(Canvas(img, color), {center.x * unit, center.y * unit}, {axes.width * unit, axes.height * unit}, angle,
+                kxRound(startAngle), kxRound(endAngle), thickness, fittingLineType(lineType, img));
 }
 
 void ellipse(InputOutputArray _img, const RotatedRect& box, const Scalar& color, int thickness, int lineType) {
@@ -158,8 +171,8 @@ void ellipse(InputOutputArray _img, const RotatedRect& box, const Scalar& color,
         return whole * unit + kxRound((v - static_cast<float>(whole)) * static_cast<float>(unit));
     };
     drawEllipse(Canvas(img, color), {fixed(box.center.x, kPixel), fixed(box.center.y, kPixel)},
-                {fixed(box.size.width, kHalfPixel), fixed(box.size.height, kHalfPixel)}, kxRound(box.angle), 0, 360,
-                thickness, fittingLineType(lineType, img));
+                {fixed(box.size.width, kHalfPixel), fixed(box.size.height, kHalfPixel)}, box.angle, 0, 360, thickness,
+                fittingLineType(lineType, img));
 }
 
 }  // namespace kx
