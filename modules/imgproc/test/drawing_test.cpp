@@ -309,6 +309,18 @@ TEST(Ellipses, AreTurnedByFractionsOfDegrees) {
     }
 }
 
+TEST(Circles, AreRoundWhenSmooth) {
+    for (int radius = 1; radius < 8; radius++) {
+        const Mat m = drawn({21, 21}, [&](Mat& to) { circle(to, {10, 10}, radius, white, FILLED, LINE_ANTIALIASED); });
+        for (int y = 0; y < 21; y++)
+            for (int x = 0; x < 21; x++) {
+                const double beyond = std::hypot(x - 10, y - 10) - radius;
+                EXPECT_GE(m.at<uchar>(y, x), beyond < 0.42 ? 80 : 0) << radius << ' ' << x << ' ' << y;
+                EXPECT_LE(m.at<uchar>(y, x), beyond > 1.2 ? 30 : 255) << radius << ' ' << x << ' ' << y;
+            }
+    }
+}
+
 namespace {
 
 // Fills what an odd number of edges has on its left. On an edge itself the pixel stays as it is in `filled`.

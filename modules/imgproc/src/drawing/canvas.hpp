@@ -91,8 +91,9 @@ private:
 };
 
 void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled);  // whole pixels
+// With a corner every `delta` degrees; for 0, with as many as it takes.
 void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
-                 int thickness, int lineType);
+                 int thickness, int lineType, int delta = 0);
 
 // Each line from one point to the next has a round end only.
 void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType);

@@ -93,10 +93,11 @@ void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, 
 }
 
 void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
-                 int thickness, int lineType) {
+                 int thickness, int lineType, int delta) {
     axes = {std::abs(axes.width), std::abs(axes.height)};
     const int64 longest = (std::max(axes.width, axes.height) + kHalfPixel) >> XY_SHIFT;
-    const int delta = longest < 3 ? 90 : longest < 10 ? 30 : longest < 15 ? 18 : 5;
+    if (delta == 0)
+        delta = longest < 3 ? (lineType < LINE_ANTIALIASED ? 90 : 45) : longest < 10 ? 30 : longest < 15 ? 18 : 5;
     std::vector<Point2d> exact;
     findCorners(Point2d(center), Size2d(axes), angle, arcStart, arcEnd, delta, exact);
     std::vector<Point2l> points;

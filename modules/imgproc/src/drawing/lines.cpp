@@ -300,7 +300,7 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
         if (lineType < LINE_ANTIALIASED)
             drawCircle(canvas, nearest(p), (radius + kHalfPixel) >> XY_SHIFT, true);
         else
-            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType);
+            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType, thickness < 5 ? 90 : 0);
     };
     if (caps & CapAtStart) drawCap(p1);
     if (caps & CapAtEnd) drawCap(p2);
