@@ -45,6 +45,17 @@ TEST(ViewsC, PartsOfMatrices) {
     const KxMat* const third = kxGetRows(&mat, &header, 0, 11, 3);
     EXPECT_TRUE(third->rows == 4 && third->step == 3 * mat.step && !(third->type & Mat::CONTINUITY_BIT));
     EXPECT_TRUE(shows(kxGetCols(&mat, &mat, 1, 3), whole.colRange(1, 3))) << "a header may become its own view";
+
+    KxMat* own = kxCreateMat(6, 6, KX_8U);
+    int* const owners = own->refcount;
+    ++*owners;
+    kxGetSubRect(own, own, {1, 1, 5, 5});
+    kxGetRows(own, own, 1, 5, 1);
+    kxGetCols(own, own, 1, 5);
+    kxGetDiag(own, own, 1);
+    kxReleaseMat(&own);
+    EXPECT_EQ(*owners, 1) << "it still owns its elements";
+    kxFree_(owners);
 }
 
 TEST(ViewsC, AnyDenseArrayAsMatrix) {

@@ -96,12 +96,13 @@ ZebImage* kxGetImage(const KxArr* arr, ZebImage* header) {
 
 namespace {
 
-// A copy, since the header of the view may be that of the array.
+// A copy, since the header of the view may be that of the array: then it still owns the elements.
 KxMat sourceOf(const KxArr* arr, const KxMat* header, const char* function) {
     KX_RequireIn(function, header, Error::NullPointer, "");
     KxMat stub;
     KxMat mat = *kxGetMat(arr, &stub, nullptr, 0);
     mat.step = static_cast<int>(rowStep(mat));
+    if (arr != header) mat.refcount = nullptr;
     return mat;
 }
 
@@ -124,7 +125,7 @@ KxMat* kxGetSubRect(const KxArr* arr, KxMat* header, KxRect rect) {
     KX_Require(rect.x >= 0 && rect.y >= 0 && rect.width >= 0 && rect.height >= 0, Error::BadSize, "");
     KX_Require(rect.width <= mat.cols - rect.x && rect.height <= mat.rows - rect.y, Error::BadSize, "");
     const bool continuous = rect.height <= 1 || (rect.width == mat.cols && mat.type & Mat::CONTINUITY_BIT);
-    *header = {setContinuous(mat.type, continuous), mat.step,    nullptr,   header->headerRefcount,
+    *header = {setContinuous(mat.type, continuous), mat.step,    mat.refcount, header->headerRefcount,
                addressOf(mat, rect.y, rect.x),      rect.height, rect.width};
     return header;
 }
@@ -135,7 +136,7 @@ KxMat* kxGetRows(const KxArr* arr, KxMat* header, int start, int end, int delta)
     const int rows = static_cast<int>((static_cast<int64>(end) - start + delta - 1) / delta);
     const int step = rows > 1 ? checkedStep(static_cast<int64>(mat.step) * delta, __func__) : 0;
     const bool continuous = rows == 1 || (mat.type & Mat::CONTINUITY_BIT && (delta == 1 || rows < 1));
-    *header = {setContinuous(mat.type, continuous), step, nullptr, 0, addressOf(mat, start, 0), rows, mat.cols};
+    *header = {setContinuous(mat.type, continuous), step, mat.refcount, 0, addressOf(mat, start, 0), rows, mat.cols};
     return header;
 }
 
@@ -144,7 +145,8 @@ KxMat* kxGetCols(const KxArr* arr, KxMat* header, int start, int end) {
     KX_Require(inRange(start, end, mat.cols), Error::OutOfRange, "");
     const int cols = end - start;
     const bool continuous = mat.type & Mat::CONTINUITY_BIT && (cols == mat.cols || mat.rows <= 1);
-    *header = {setContinuous(mat.type, continuous), mat.step, nullptr, 0, addressOf(mat, 0, start), mat.rows, cols};
+    *header = {
+        setContinuous(mat.type, continuous), mat.step, mat.refcount, 0, addressOf(mat, 0, start), mat.rows, cols};
     return header;
 }
 
@@ -155,7 +157,7 @@ KxMat* kxGetDiag(const KxArr* arr, KxMat* header, int diag) {
     uchar* const first = diag < 0 ? addressOf(mat, -diag, 0) : addressOf(mat, 0, diag);
     const int64 next = static_cast<int64>(mat.step) + KX_ELEM_SIZE(mat.type);
     const int step = length > 1 ? checkedStep(next, __func__) : mat.step;
-    *header = {setContinuous(mat.type, length == 1), step, nullptr, 0, first, length, 1};
+    *header = {setContinuous(mat.type, length == 1), step, mat.refcount, 0, first, length, 1};
     return header;
 }
 
