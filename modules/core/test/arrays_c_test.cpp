@@ -193,6 +193,15 @@ TEST(ArraysC, AllocatorsOfTheCallers) {
     EXPECT_EQ(calls, (std::vector<std::string>{"GRAYGRAY", "12 bytes", "free 2", "free 5"}));
 }
 
+TEST(ArraysC, ImagesOverPixelsOfTheCaller) {
+    uchar pixels[4 * 3] = {1, 2, 3};
+    for (ZebImage* image : {kxCreateImage({3, 4}, 8, 1), kxCreateImageHeader({3, 4}, 8, 1)}) {
+        kxSetData(image, pixels, 3);
+        EXPECT_EQ(kxarrToMat(image).at<uchar>(0, 2), 3);
+        kxReleaseImage(&image);  // frees what the image owns alone
+    }
+}
+
 TEST(ArraysC, ClonesAnImageWithinAnArray) {
     const Mat m = noise({4, 9}, KX_8U), right = m.colRange(5, 9);  // ends where the elements end
     const ZebImage image = kxZebImage(right);

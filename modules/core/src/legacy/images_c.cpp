@@ -122,7 +122,7 @@ void setPixels(KxArr* arr, void* data, int step) {
     const int64 size = static_cast<int64>(image.rowStep) * image.height;
     image.imageSize = static_cast<int>(size);
     KX_RequireIn(self, image.imageSize == size, Error::NoMemory, tooBig);
-    image.imageData = image.dataOrigin = static_cast<uchar*>(data);
+    image.imageData = static_cast<uchar*>(data);  // the caller's; what the image owns stays to be freed
     const bool aligned = reinterpret_cast<uintptr_t>(data) % 8 == 0 && step == (packed + 7) / 8 * 8;
     image.align = aligned ? 8 : 4;
 }
