@@ -128,6 +128,12 @@ TEST(OperationsFromC, ChannelsAndSelectedOnes) {
     KxMat copied = headerOf(copy);
     kxCopy(&image, &copied, nullptr);
     EXPECT_TRUE(same(copy, chosen));
+    const Mat bright = chosen > 99;
+    KxMat mask = headerOf(bright);
+    copy = Scalar(5);
+    kxCopy(&copied, &image, &mask);
+    kxCopy(&image, &copied, nullptr);
+    EXPECT_TRUE(same(copy, chosen.clone().setTo(5, bright)));
 }
 
 TEST(OperationsFromC, Matrices) {

@@ -21,7 +21,10 @@ void kxCopy(const KxArr* srcarr, KxArr* dstarr, const KxArr* maskarr) {
     if (coi1 || coi2) {
         KX_Assert((coi1 != 0 || src.channels() == 1) && (coi2 != 0 || dst.channels() == 1));
         const int pair[] = {indexOfChannel(coi1, src), indexOfChannel(coi2, dst)};
-        return mixChannels(&src, 1, &dst, 1, pair, 1);
+        if (!maskarr) return mixChannels(&src, 1, &dst, 1, pair, 1);
+        Mat mixed = dst.clone();
+        mixChannels(&src, 1, &mixed, 1, pair, 1);
+        return mixed.copyTo(dst, operand(maskarr));
     }
     KX_Assert(src.channels() == dst.channels());
     maskarr ? src.copyTo(dst, operand(maskarr)) : src.copyTo(dst);
