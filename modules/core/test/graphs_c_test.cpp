@@ -103,23 +103,26 @@ TEST(GraphC, SurvivesEveryMixOfOperations) {
                 model[a].insert(b);
         }
 
-        // The clone has the same edges between vertices of the same values, but indices of its own.
+        // The clone has the same edges between the same vertices, all under their numbers.
         const auto edgesOf = [](const KxGraph* g) {
-            std::multiset<std::pair<double, double>> edges;
+            std::map<int, std::pair<double, double>> edges;
             for (int i = 0; i < g->edges->total; i++) {
                 const KxGraphEdge* const edge = reinterpret_cast<KxGraphEdge*>(kxGetSeqElem(g->edges, i));
                 if (edge->flags < 0) continue;
                 const auto [a, b] = std::pair(valueOf(edge->vtx[0]), valueOf(edge->vtx[1]));
-                edges.insert(g->flags & oriented ? std::pair(a, b) : std::minmax({a, b}));
+                edges[i] = {a, b};
             }
             return edges;
         };
         KxGraph* const clone = kxCloneGraph(graph, nullptr);
         EXPECT_EQ(edgesOf(clone), edgesOf(graph));
         EXPECT_EQ(clone->active_count, int(model.size()));
-        for (int i = 0; i < clone->total; i++) {
-            const KxSetElem* const vtx = reinterpret_cast<KxSetElem*>(kxGetSeqElem(clone, i));
-            EXPECT_EQ(vtx->flags & 0x3FFFFFF, i);
+        for (const auto& vertex : model) {
+            const auto vertexOf = [&](KxGraph* g) {
+                return reinterpret_cast<KxGraphVtx*>(kxGetSeqElem(g, vertex.first));
+            };
+            EXPECT_EQ(vertexOf(clone)->flags, vertex.first);
+            EXPECT_EQ(valueOf(vertexOf(clone)), valueOf(vertexOf(graph)));
         }
         kxClearGraph(graph);
         EXPECT_TRUE(graph->active_count == 0 && graph->edges->active_count == 0);

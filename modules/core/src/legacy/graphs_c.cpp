@@ -170,26 +170,29 @@ KxGraph* kxCloneGraph(const KxGraph* graph, KxMemStorage* storage) {
     KX_Require(storage, Error::NullPointer, "NULL storage pointer");
     KX_RequireIn("kxStartReadSeq", graph->edges, Error::NullPointer, "");
 
-    // The clone numbers its vertices and edges itself; the other flags of its own are its user's.
+    // Vertices and edges keep their numbers, since gaps take a place as well until all are there. The other flags are
+    // their user's.
     constexpr int userFlags = INT_MAX & ~SetIndexMask;
     KxGraph* const clone =
         kxCreateGraph(graph->flags, graph->header_size, graph->elem_size, graph->edges->elem_size, storage);
     copyRest(clone, graph, sizeof(KxGraph), graph->header_size);
     std::vector<KxGraphVtx*> cloneOf(graph->total);
+    std::vector<std::pair<KxSet*, KxSetElem*>> gaps;
     forElements(graph, [&](uchar* element) {
         const KxGraphVtx* const vtx = reinterpret_cast<KxGraphVtx*>(element);
-        if (vtx->flags < 0) return;
+        if (vtx->flags < 0) return void(gaps.emplace_back(clone, takeElement(clone)));
         KxGraphVtx*& added = cloneOf[indexOf(vtx)];
         kxGraphAddVtx(clone, vtx, &added);
         added->flags |= vtx->flags & userFlags;
     });
     forElements(graph->edges, [&](uchar* element) {
         const KxGraphEdge* const edge = reinterpret_cast<KxGraphEdge*>(element);
-        if (edge->flags < 0) return;
+        if (edge->flags < 0) return void(gaps.emplace_back(clone->edges, takeElement(clone->edges)));
         KxGraphEdge* added;
         kxGraphAddEdgeByPtr(clone, cloneOf[indexOf(edge->vtx[0])], cloneOf[indexOf(edge->vtx[1])], edge, &added);
         added->flags |= edge->flags & userFlags;
     });
+    for (; !gaps.empty(); gaps.pop_back()) returnElement(gaps.back().first, gaps.back().second);
     return clone;
 }
 
