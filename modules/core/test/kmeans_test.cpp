@@ -60,6 +60,9 @@ TEST(Kmeans, LabelsAndShapesOfEveryKind) {
     EXPECT_FLOAT_EQ(kmeans(points, 2, labels, rounds, 1, KMEANS_START_FROM_LABELS, centers), 1);
     EXPECT_EQ(labels, (std::vector<int>{1, 1, 0, 0}));
     EXPECT_EQ(centers[0], Point2f(9, 8.5f));
+    Mat table = Mat_<int>{{1, 7}, {0, 7}, {0, 7}, {0, 7}}, column = table.col(0);
+    kmeans(points, 2, column, rounds, 1, KMEANS_START_FROM_LABELS);
+    EXPECT_TRUE(same(table, Mat_<int>{{1, 7}, {1, 7}, {0, 7}, {0, 7}}));
 
     labels = {0, 0, 0, 0};  // the empty cluster gets a sample
     EXPECT_FLOAT_EQ(kmeans(points, 2, labels, rounds, 1, KMEANS_START_FROM_LABELS), 1);

@@ -233,11 +233,10 @@ double kmeans(InputArray _data, int K, InputOutputArray _bestLabels, TermCriteri
     if (startFromLabels) {
         const Mat best_labels = _bestLabels.getMat();
         KX_Check(best_labels.dims == 2 && (best_labels.cols == 1 || best_labels.rows == 1) &&
-                     best_labels.cols * best_labels.rows == N && best_labels.type() == KX_32S &&
-                     best_labels.isContinuous(),
+                     best_labels.cols * best_labels.rows == N && best_labels.type() == KX_32S,
                  "(best_labels.cols == 1 || best_labels.rows == 1) && best_labels.cols*best_labels.rows == N && "
                  "best_labels.type() == KX_32S && best_labels.isContinuous()");
-        std::copy_n(best_labels.ptr<int>(), N, labels.begin());
+        best_labels.copyTo(Mat(best_labels.rows, best_labels.cols, KX_32S, labels.data()));
         for (int label : labels)
             KX_Check(static_cast<unsigned>(label) < static_cast<unsigned>(K),
                      "(unsigned)_labels.at<int>(i) < (unsigned)K");
