@@ -229,7 +229,7 @@ TEST(Inpainting, ContinuesSlopes) {
 
 // Nothing is darker than black beside a lamp, nor unknown beside what is infinitely far away.
 TEST(Inpainting, StaysWithinItsSurroundings) {
-    for (const float light : {1000.f, INFINITY}) {
+    for (const float light : {1000.f, 3e38f, INFINITY}) {
         Mat scene(40, 40, KX_32F, Scalar(0.1)), mask = Mat::zeros(40, 40, KX_8U);
         scene.colRange(20, 40).setTo(light);
         mask(Rect(10, 10, 9, 20)).setTo(255);

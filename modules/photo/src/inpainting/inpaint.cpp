@@ -179,7 +179,7 @@ private:
             const float forward = after - first, backward = last - before;
             if (lines) return (upToHere ? backward : forward) + (fromHere ? forward : backward);
             const float slope = fromHere ? forward : upToHere ? backward : (after - before) / 2;
-            return std::is_integral_v<T> || std::isfinite(slope) ? slope : 0;
+            return std::is_integral_v<T> || std::abs(slope) < 1e30f ? slope : 0;  // infinite ones lead nowhere
         };
         const T* const pixel = image_.ptr<T>(y) + x * cn;
         const auto at = [&](int i, int j) {
