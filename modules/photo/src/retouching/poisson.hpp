@@ -29,7 +29,7 @@ private:
     static Factor makeFactor(int rows, int cols, F f);
     static void multiply(const Mat& a, const Factor& b, Mat c, Range range);  // of rows
 
-    int length_, evens_, odds_;  // of a row; its symmetric waves, or all if none is; and the others
+    int length_, evens_, odds_;  // of a row, and of its symmetric and its other waves; all count as even if none is
     bool isTurned_;
     float scale_;  // of the waves on the way back
     double faint_;
