@@ -206,8 +206,7 @@ void MatOp_AddEx::abs(const MatExpr& e, MatExpr& res) const {
         res = MatOp_Bin::makeExpr('a', e.a, e.b);
     else if (isUnsigned && std::min({e.alpha, e.beta, e.s[0], e.s[1], e.s[2], e.s[3]}) < 0) {
         const Mat value = e;  // cut at 0 wherever its opposite isn't
-        subtract(Scalar(), e, res);
-        res = MatOp_Bin::makeExpr('M', value, res);
+        res = kx::max(value, -e);
     } else
         MatOp::abs(e, res);
 }
