@@ -312,6 +312,10 @@ TEST(Ellipses, AreTurnedByFractionsOfDegrees) {
 TEST(Circles, AreRoundWhenSmooth) {
     for (int radius = 1; radius < 8; radius++) {
         const Mat m = drawn({21, 21}, [&](Mat& to) { circle(to, {10, 10}, radius, white, FILLED, LINE_ANTIALIASED); });
+        const Mat dot = drawn({21, 21}, [&](Mat& to) {
+            line(to, {10, 10}, {10, 10}, white, 2 * radius, LINE_ANTIALIASED);
+        });
+        EXPECT_EQ(countNonZero(dot < m), 0) << radius;
         for (int y = 0; y < 21; y++)
             for (int x = 0; x < 21; x++) {
                 const double beyond = std::hypot(x - 10, y - 10) - radius;

@@ -299,8 +299,8 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
     const auto drawCap = [&](Point2l p) {
         if (lineType < LINE_ANTIALIASED)
             drawCircle(canvas, nearest(p), (radius + kHalfPixel) >> XY_SHIFT, true);
-        else  // at the ends of thin lines, four corners look round
-            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType, thickness < 5 ? 90 : 0);
+        else  // at the ends of thin lines, four corners look round, but not in a dot
+            drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType, thickness < 5 && p1 != p2 ? 90 : 0);
     };
     if (caps & CapAtStart) drawCap(p1);
     if (caps & CapAtEnd) drawCap(p2);
