@@ -165,6 +165,12 @@ TEST(Contours, EllipsesOfStrokesAndBlocks) {
             EXPECT_TRUE(r.angle == 90 || size.width == size.height) << size << r.angle;
         }
         EXPECT_EQ(fit(std::vector<Point>(5, {3, 4})).size, Size2f());
+        for (float x = 3; x < 90; x += 9.7f) {  // corners, and the middles of two sides
+            const std::vector<Point2f> frame = {{0, 0}, {0, x}, {0, 2 * x}, {40.3f, 0}, {40.3f, x}, {40.3f, 2 * x}};
+            const Size2f size = fit(frame).size;
+            EXPECT_NEAR(size.width, std::min(2 * x, 40.3f), 0.01);
+            EXPECT_NEAR(size.height, std::max(2 * x, 40.3f), 0.01);
+        }
     }
 }
 

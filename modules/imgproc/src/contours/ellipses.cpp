@@ -20,13 +20,12 @@ namespace {
 constexpr double degrees = 180 / std::numbers::pi;
 
 struct CentredPoints {
-    CentredPoints(const Mat& mat, const char* self, double least) {
+    CentredPoints(const Mat& mat, const char* self) {
         const PointList points(mat, self, "n >= 0 && (depth == KX_32F || depth == KX_32S)");
         n = points.size();
         KX_RequireIn(self, n >= 5, Error::BadSize, "There should be at least 5 points to fit the ellipse");
         for (int i = 0; i < n; i++) centroid += points[i];
         centroid = Point2f(centroid.x / n, centroid.y / n);
-        if (!std::isfinite(centroid.x + centroid.y)) centroid = Point2f();  // the sum exceeds floats
         Point2d sum;
         for (int i = 0; i < n; i++) {
             const Point2d p = points[i] - centroid;
@@ -38,7 +37,7 @@ struct CentredPoints {
             offset = sum * (1. / n);
             for (int i = 0; i < n; i++) all[i] = points.exact(i) - Point2d(centroid) - offset;
         }
-        if ((reach > 2000 || (reach < least && reach > 0)) && std::isfinite(reach)) {
+        if ((reach > 2000 || (reach < 1 && reach > 0)) && std::isfinite(reach)) {
             int bits = 0;
             std::frexp(reach / 2000, &bits);
             unit = std::ldexp(1, bits);
@@ -79,8 +78,11 @@ struct CentredPoints {
     }
 
     bool onLine() const { return !(box.size.width > 1e-4f * box.size.height); }
-    // What is 100 times larger is no ellipse.
-    bool mayLieOn(const RotatedRect& r) const { return r.size.width >= 0 && r.size.height <= 100 * box.size.height; }
+    // What is 100 times larger is no ellipse, and neither are two lines that meet far away.
+    bool mayLieOn(const RotatedRect& r) const {
+        const float length = box.size.height;
+        return r.size.height <= 100 * length && r.size.height <= length + 2000 * r.size.width;
+    }
 
     // The means of the products of x * x, x * y, y * y, x, y and 1 with each other.
     Mat moments() const {
@@ -140,11 +142,6 @@ std::optional<RotatedRect> fitBySquares(const CentredPoints& points) {
 
 // a * x^2 + b * x * y + c * y^2 + d * x + e * y + f = 0
 struct Conic {
-    bool isEllipse() const {
-        const double k = (-c * d * d + b * d * e - a * e * e) / (b * b - 4 * a * c), bound = b * b / (4 * a);
-        return (a < 0 && c < bound && f > k) || (a > 0 && c > bound && f < k);
-    }
-
     // `turn` makes an angle of one order into that of the other.
     template <class Turn>
     RotatedRect box(const CentredPoints& points, Turn turn) const {
@@ -187,7 +184,9 @@ RotatedRect fitDirect(const CentredPoints& points) {
     const Mat_<double> p = vectors.row(i).t() * (sign / norm(vectors.row(i))), rest = linear * p;
     const Conic conic = {p(0, 0), p(1, 0), p(2, 0), rest(0, 0), rest(1, 0), rest(2, 0)};
     const RotatedRect r = conic.box(points, [](double angle) { return std::fmod(angle, 180); });
-    return points.mayLieOn(r) ? r : fitBySquares(points).value_or(points.box);
+    // Between two parallel lines no ellipse is the best one, which a double eigenvalue shows.
+    const bool isBest = std::count(values.begin(), values.end(), values(i, 0)) == 1;
+    return isBest && points.mayLieOn(r) ? r : fitBySquares(points).value_or(points.box);
 }
 
 RotatedRect fitBest(const CentredPoints& points) {
@@ -218,18 +217,18 @@ RotatedRect fitByMeanSquares(const CentredPoints& points) {
     const Mat_<double> p = vectors.row(best) * (1 / norm(vectors.row(best)));
     const Conic conic = {p(0, 0), p(0, 1), p(0, 2), p(0, 3), p(0, 4), -(a * p(0, 0) + b * p(0, 1) + c * p(0, 2))};
     const RotatedRect r = conic.box(points, [](double angle) { return angle; });
-    return conic.isEllipse() && points.mayLieOn(r) ? r : fitDirect(points);
+    return points.mayLieOn(r) ? r : fitDirect(points);
 }
 
-RotatedRect fitWith(RotatedRect (*fit)(const CentredPoints&), const Mat& mat, const char* self, double least) {
-    const CentredPoints points(mat, self, least);
+RotatedRect fitWith(RotatedRect (*fit)(const CentredPoints&), const Mat& mat, const char* self) {
+    const CentredPoints points(mat, self);
     return points.onLine() ? points.box : fit(points);
 }
 
 }  // namespace
 
-RotatedRect fitEllipse(InputArray points) { return fitWith(fitBest, points.getMat(), __func__, 0); }
-RotatedRect fitEllipseAMS(InputArray points) { return fitWith(fitByMeanSquares, points.getMat(), __func__, 1); }
-RotatedRect fitEllipseDirect(InputArray points) { return fitWith(fitDirect, points.getMat(), __func__, 1); }
+RotatedRect fitEllipse(InputArray points) { return fitWith(fitBest, points.getMat(), __func__); }
+RotatedRect fitEllipseAMS(InputArray points) { return fitWith(fitByMeanSquares, points.getMat(), __func__); }
+RotatedRect fitEllipseDirect(InputArray points) { return fitWith(fitDirect, points.getMat(), __func__); }
 
 }  // namespace kx
