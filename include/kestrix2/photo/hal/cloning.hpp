@@ -1,7 +1,6 @@
 // The engine of `seamlessClone` and its relatives: images put together from gradients.
 #pragma once
 
-#include <array>
 #include <memory>
 #include <vector>
 
@@ -42,12 +41,7 @@ protected:
     Mat maskWeight, outsideWeight;
     std::vector<float> eigenX, eigenY;  // of the Laplacian, in the sine basis; for derived classes
 
-    // Whether the outermost pixels on the left, above, on the right and below are copies of those beside them, which
-    // change along instead of being kept. At least one side is to be kept.
-    std::array<bool, 4> isFree{};
-
-private:
-    std::shared_ptr<PoissonSolver> solver;  // of all channels
+    std::shared_ptr<PoissonSolver> solver;  // of all channels; a call takes over one of the right size
 };
 
 }  // namespace kx

@@ -86,7 +86,7 @@ void Cloning::initVariables(const Mat& destination, const Mat& mask) {
     outsideWeight.create(mask.size(), KX_32F);
     eigenX = eigenvalues(destination.cols);
     eigenY = eigenvalues(destination.rows);
-    solver.reset();
+    if (solver && solver->size() != destination.size() - Size(2, 2)) solver.reset();
 }
 
 void Cloning::computeDerivatives(const Mat& destination, const Mat& patch, const Mat& _mask) {
@@ -203,7 +203,7 @@ void Cloning::poisson(const Mat& destination) {
     split(patchGradY, lapYPlanes);
     split(destination, solvedPlanes);
     const Size inner(destination.cols - 2, destination.rows - 2);
-    if (!inner.empty()) solver = std::make_shared<PoissonSolver>(inner, 0.5, isFree);  // smaller changes are none
+    if (!solver && !inner.empty()) solver = std::make_shared<PoissonSolver>(inner, 0.5);  // smaller changes are none
     for (int c = 0; c < 3; c++) poissonSolver(solvedPlanes[c], lapXPlanes[c], lapYPlanes[c], solvedPlanes[c]);
 }
 
@@ -230,7 +230,7 @@ void Cloning::solve(const Mat& img, Mat& rhs, Mat& result) {
     KX_Assert(inner.empty() || (rhs.type() == KX_32FC1 && rhs.dims <= 2 && rhs.size() == inner));
     img.copyTo(result);
     if (inner.empty()) return;
-    if (!solver) solver = std::make_shared<PoissonSolver>(inner, 0, isFree);
+    if (!solver) solver = std::make_shared<PoissonSolver>(inner);
     solver->solve(rhs);
     for (int y = 0; y < rhs.rows; y++) {
         const float* const from = rhs.ptr<float>(y);

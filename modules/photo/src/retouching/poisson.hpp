@@ -15,6 +15,8 @@ public:
     // right and lower one; at least one is to be fixed.
     explicit PoissonSolver(Size size, double faint = 0, const std::array<bool, 4>& isFree = {});
 
+    Size size() const { return isTurned_ ? Size(pivots_.rows, length_) : Size(length_, pivots_.rows); }
+
     // Finds the values whose four neighbours exceed them by v on the whole, and puts them in the place of v. Outside
     // they are 0, but beyond free sides as beside them. For 32F with one channel.
     void solve(Mat& v);

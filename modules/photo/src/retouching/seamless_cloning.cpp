@@ -9,6 +9,7 @@
 #include "kestrix2/imgproc/contours.hpp"
 #include "kestrix2/photo/hal/cloning.hpp"
 #include "kestrix2/photo/retouching.hpp"
+#include "photo/src/retouching/poisson.hpp"
 
 namespace kx {
 
@@ -25,10 +26,10 @@ Mat prepareMask(InputArray _mask, Size size) {
 }
 
 struct EdgeCloning : Cloning {
-    using Cloning::isFree;
+    using Cloning::solver;
 };
 
-// On which sides an edge cuts off a masked part of an image, in the order of `isFree`. One that it only touches is
+// On which sides an edge cuts off a masked part of an image, in the order of the solver. One that it only touches is
 // whole. If all are cut, none is free: something has to be kept.
 std::array<bool, 4> findCuts(const Mat& mask, Point place, Size image) {
     const Mat sides[] = {mask.col(0), mask.row(0), mask.col(mask.cols - 1), mask.row(mask.rows - 1)};
@@ -63,9 +64,8 @@ void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, 
     KX_Assert(marked.width > 1 && marked.height > 1);
     const Rect part = boundingRect(mask(marked + Size(2, 2))) + marked.tl();
     const Point place(std::max(p.x, -1) - part.width / 2, std::max(p.y, -1) - part.height / 2);
-    EdgeCloning engine;
-    engine.isFree = findCuts(mask(part), place, dst.size());
-    const auto [left, top, right, bottom] = engine.isFree;
+    const std::array<bool, 4> isFree = findCuts(mask(part), place, dst.size());
+    const auto [left, top, right, bottom] = isFree;
     marked = part & Rect(Point(!left, !top), Point(src.cols - !right, src.rows - !bottom));
     const Rect changed = marked - part.tl() + place;
 
@@ -79,6 +79,8 @@ void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, 
     src(marked).copyTo(patch, mask(marked));
     // The engine sees that nothing is marked around the part.
     copyMakeBorder(withCopies(mask(marked)), weights, !top, !bottom, !left, !right, BORDER_CONSTANT);
+    EdgeCloning engine;
+    engine.solver = std::make_shared<PoissonSolver>(target.size() - Size(2, 2), 0.5, isFree);
     engine.normalClone(target, withCopies(patch), weights(Rect(Point(!left, !top), target.size())), result, flags);
 
     Mat blend = createOutput(_blend, dst, dst.type(), {&dst});
