@@ -215,6 +215,19 @@ TEST(Cloning, TakesStainsOffTheEdges) {
     }
 }
 
+TEST(Cloning, TakesALampWithItsPoleAway) {
+    const Mat whole = softNoise(90, 130, 6);
+    Mat m = whole.clone(), mask = Mat::zeros(whole.size(), KX_8U), dst;
+    const auto draw = [](Mat& image, const Scalar& color, int margin) {
+        circle(image, Point(65, 35), 25 + margin, color, FILLED);
+        rectangle(image, Rect(64 - margin, 35, 3 + 2 * margin, 55), color, FILLED);
+    };
+    draw(m, Scalar(0, 0, 255), 0);
+    draw(mask, Scalar(255), 5);
+    seamlessClone(whole, m, mask, Point(65, 47), dst);
+    EXPECT_LE(norm(dst, whole, NORM_INF), 1);
+}
+
 TEST(Cloning, KeepsAnEdgeThatIsOnlyTouched) {
     const Mat whole = softNoise(90, 130, 6);
     Mat mask = Mat::zeros(60, 60, KX_8U), dst;

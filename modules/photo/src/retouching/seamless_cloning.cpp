@@ -29,15 +29,15 @@ struct EdgeCloning : Cloning {
     using Cloning::solver;
 };
 
-// On which sides an edge cuts off a masked part of an image, in the order of the solver. One that it only touches is
-// whole. If all are cut, none is free: something has to be kept.
+// On which sides an edge cuts off a masked part of an image, in the order of the solver. A part that gets much wider
+// within 3 pixels is whole: the edge only touches it. If all are cut, none is free: something has to be kept.
 std::array<bool, 4> findCuts(const Mat& mask, Point place, Size image) {
-    const Mat sides[] = {mask.col(0), mask.row(0), mask.col(mask.cols - 1), mask.row(mask.rows - 1)};
-    const bool areAtEdge[] = {place.x == 0, place.y == 0, place.x == image.width - mask.cols,
-                              place.y == image.height - mask.rows};
-    std::array<bool, 4> cuts;
-    for (int i = 0; i < 4; i++)
-        cuts[i] = areAtEdge[i] && countNonZero(sides[i]) > static_cast<int>(sides[i].total()) / 4;
+    const int right = mask.cols - 1, bottom = mask.rows - 1, x = std::min(3, right), y = std::min(3, bottom);
+    const auto isCut = [](const Mat& side, const Mat& within) { return countNonZero(side) * 2 > countNonZero(within); };
+    const std::array cuts = {place.x == 0 && isCut(mask.col(0), mask.col(x)),
+                             place.y == 0 && isCut(mask.row(0), mask.row(y)),
+                             place.x + right == image.width - 1 && isCut(mask.col(right), mask.col(right - x)),
+                             place.y + bottom == image.height - 1 && isCut(mask.row(bottom), mask.row(bottom - y))};
     return cuts == std::array{true, true, true, true} ? std::array<bool, 4>{} : cuts;
 }
 
