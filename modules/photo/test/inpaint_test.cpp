@@ -236,6 +236,10 @@ TEST(Inpainting, StaysWithinItsSurroundings) {
         inpaint(scene, mask, scene);
         EXPECT_EQ(countNonZero(scene >= 0.0999), 1600) << light;
     }
+    Mat unknown(9, 9, KX_32F, Scalar(NAN)), corner = Mat::zeros(9, 9, KX_8U);
+    corner(Rect(0, 0, 4, 4)).setTo(255);
+    inpaint(unknown, corner, unknown);
+    EXPECT_EQ(countNonZero(unknown == unknown), 0);
 }
 
 TEST(Inpainting, Refusals) {

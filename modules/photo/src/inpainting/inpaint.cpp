@@ -256,7 +256,8 @@ private:
                 low[0] = std::min(low[0], low[i]);
                 high[0] = std::max(high[0], high[i]);
             }
-            pixel[c] = saturate_cast<T>(std::clamp(value[c] / total, low[0], high[0]));
+            // std::clamp refuses the bounds of pixels that are all NaN.
+            pixel[c] = saturate_cast<T>(std::min(std::max(value[c] / total, low[0]), high[0]));
         }
     }
 
