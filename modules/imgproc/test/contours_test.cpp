@@ -218,6 +218,7 @@ TEST(Contours, FromC) {
     EXPECT_EQ(kxArcLength(&header, whole, 0), 30);
     EXPECT_EQ(kxArcLength(&header, {1, 4}, 0), 20);  // no way leads from the end to the start
     EXPECT_EQ(kxArcLength(&header, {2, 6}, 0), 30);
+    EXPECT_EQ(kxArcLength(&header, {1, 2}, 1), 0);
     EXPECT_EQ(kxContourArea(&header, whole, 0), 100);
     EXPECT_EQ(kxContourArea(&header, part, 0), 50);  // up to the chord
     Mat hook = Mat_<Vec2i>{{{0, 0}, {0, 10}, {20, 10}, {20, 0}, {15, 5}, {10, 0}, {5, -5}}}.t();

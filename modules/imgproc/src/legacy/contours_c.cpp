@@ -113,7 +113,7 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
     double sum = 0;
     float lengths[16];
     for (int i = 0, n = 0; i < count; i++) {
-        const Point2d p = points.at(place);
+        const Point2d p = points.at(isClosed && i == count - 1 ? start : place);
         const bool isWayBack = !isClosed && first + i + 1 == seq->total;  // which an open curve doesn't have
         const Point2f d(isWayBack ? Point2d() : p - previous);
         lengths[n++] = std::sqrt(std::fma(d.x, d.x, d.y * d.y));
@@ -121,7 +121,6 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
             while (n > 0) sum += lengths[--n];
         previous = p;
         ++place;
-        if (isClosed && i == count - 2) place = start;
     }
     return sum;
 }
