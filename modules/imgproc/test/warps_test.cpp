@@ -169,17 +169,17 @@ TEST(WarpMatrices, FromPoints) {
         EXPECT_NEAR(sum(1) / sum(2), places[i].y, 1e-3);
     }
 
-    // The sides of a road, which meet in row 0
-    for (float scale : {1.f, 0.3f})
+    // A road whose sides meet in row 0, and a field on a map
+    const std::vector<Point2f> areas[] = {{{160, 240}, {480, 240}, {640, 480}, {0, 480}},
+                                          {{3e5f, 8e5f}, {301000, 8e5f}, {301000, 801000}, {3e5f, 801000}}};
+    const std::vector<Point2f> image = {{0, 0}, {900, 0}, {900, 900}, {0, 900}};
+    for (const auto& area : areas)
         for (int method : {DECOMP_LU, DECOMP_SVD, DECOMP_QR}) {
-            const Point2f road[] = {Point2f(160, 240) * scale, Point2f(480, 240) * scale, Point2f(640, 480) * scale,
-                                    Point2f(0, 480) * scale};
-            const Point2f corners[] = {{0, 0}, {9, 0}, {9, 9}, {0, 9}};
-            const Mat_<double> fromAbove = getPerspectiveTransform(road, corners, method);
+            const Mat_<double> fromAbove = getPerspectiveTransform(area, image, method);
             for (int i = 0; i < 4; i++) {
-                const Mat_<double> p = fromAbove * Mat_<double>{{road[i].x}, {road[i].y}, {1}};
-                EXPECT_NEAR(p(0) / p(2), corners[i].x, 1e-9);
-                EXPECT_NEAR(p(1) / p(2), corners[i].y, 1e-9);
+                const Mat_<double> p = fromAbove * Mat_<double>{{area[i].x}, {area[i].y}, {1}};
+                EXPECT_NEAR(p(0) / p(2), image[i].x, 1e-9);
+                EXPECT_NEAR(p(1) / p(2), image[i].y, 1e-9);
             }
         }
 

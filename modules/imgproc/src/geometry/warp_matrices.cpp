@@ -37,9 +37,8 @@ Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMet
     KX_Require(src && dst, Error::NullPointer, "");
     const Mat m(3, 3, KX_64F);
     double* const p = const_cast<double*>(m.ptr<double>());
-    // Finds the matrix for points seen from `origin`, with 1 as its last element. Returns false if that can't be, or if
-    // the others are so large beside it that methods with singular values would take the system for a singular one.
-    const auto solveFrom = [&](Point2d origin, int method) {
+    // Finds the matrix for points seen from `origin`, with 1 as its last element. Returns false if there is none.
+    const auto solveFrom = [&](Point2d origin) {
         double equations[8][8] = {}, sides[8];
         for (int i = 0; i < 4; i++)
             for (int k = 0; k < 2; k++) {
@@ -53,16 +52,15 @@ Mat getPerspectiveTransform(const Point2f* src, const Point2f* dst, int solveMet
                 sides[i + 4 * k] = to;
             }
         p[8] = 1;
-        if (!solve(Mat(8, 8, KX_64F, equations), Mat(8, 1, KX_64F, sides), Mat(8, 1, KX_64F, p), method)) return false;
-        return solveMethod == DECOMP_LU || std::all_of(src, src + 4, [&](Point2d s) {
-                   return std::abs(p[6] * (s.x - origin.x) + p[7] * (s.y - origin.y)) < 1e6;
-               });
+        return solve(Mat(8, 8, KX_64F, equations), Mat(8, 1, KX_64F, sides), Mat(8, 1, KX_64F, p), solveMethod);
     };
     // If (0, 0) lies on the horizon, the last element is 0 and can't be made 1. Seen from the first point it can.
+    // DECOMP_SVD needs that, too, where (0, 0) is near the horizon or far from the points: it would leave out
+    // equations.
     const Point2d first(src[0].x, src[0].y);
-    const bool isUsual = solveFrom({}, DECOMP_LU), isOnHorizon = !isUsual && solveFrom(first, DECOMP_LU);
-    if (solveMethod != DECOMP_LU) solveFrom(isOnHorizon ? first : Point2d(), solveMethod);
-    for (int i = 0; isOnHorizon && i < 9; i += 3) p[i + 2] -= p[i] * first.x + p[i + 1] * first.y;
+    if ((solveMethod == DECOMP_LU && solveFrom({})) || !solveFrom(first)) return m;
+    for (int i = 0; i < 9; i += 3) p[i + 2] -= p[i] * first.x + p[i + 1] * first.y;
+    for (int i = 0; std::abs(p[8]) > 1e-9 && i < 9; i++) p[i] /= p[8];
     return m;
 }
 
