@@ -321,14 +321,16 @@ TEST(Warps, InC) {
     linearPolar(src, expected, Point2f(15, 10), 8);
     EXPECT_TRUE(same(dst, expected));
 
-    const Mat x(20, 30, KX_32F, Scalar(3.25)), y(20, 30, KX_32F, Scalar(2)), places(20, 30, KX_16SC2);
+    const Mat x(20, 30, KX_32F, Scalar(3.75)), y(20, 30, KX_32F, Scalar(2)), places(20, 30, KX_16SC2);
     const Mat fractions(20, 30, KX_16SC1), wrong(20, 30, KX_8U);
     KxMat mapx = header(x), mapy = header(y), map = header(places), rest = header(fractions), other = header(wrong);
     kxConvertMaps(&mapx, &mapy, &map, &rest);
-    EXPECT_EQ(fractions.at<short>(19, 29), 8);
+    EXPECT_EQ(fractions.at<short>(19, 29), 24);
     kxRemap(&from, &to, &map, &rest, INTER_LINEAR | WARP_FILL_OUTSIDE | WARP_INVERSE_MAP, KxScalar());
     remap(src, expected, x, y);
     EXPECT_TRUE(same(dst, expected));
+    kxConvertMaps(&mapx, &mapy, &map, nullptr);
+    EXPECT_EQ(places.at<Vec2s>(19, 29), Vec2s(4, 2));
 
     EXPECT_ERROR(-215, "src.type() == dst.type()", kxWarpAffine(&from, &other, &affine, 1, fill));
     EXPECT_ERROR(-215, "src.type() == dst.type() && dst.size() == mapx.size()",

@@ -48,7 +48,7 @@ void kxConvertMaps(const KxArr* arr1, const KxArr* arr2, KxArr* dstarr1, KxArr* 
     const Mat map1 = operand(arr1), map2 = operand(arr2);
     ResultMat dst1(dstarr1), dst2(dstarr2);
     if (dst2.type() == KX_16SC1) dst2.flags += KX_16UC1 - KX_16SC1;  // the fractions look the same in both
-    convertMaps(map1, map2, dst1, dst2, dst1.type());
+    convertMaps(map1, map2, dst1, dst2, dst1.type(), !dstarr2);      // with no place for fractions, the nearest pixels
     KX_Check(dst1.arrived(), "dstMap1.data == dstMap1_0.data");
     KX_Check(!dstarr2 || dst2.empty() || dst2.arrived(), "dstMap2.data == dstMap2_0.data");
 }
