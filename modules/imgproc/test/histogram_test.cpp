@@ -187,6 +187,13 @@ TEST(Histogram, DecimalsLieInTheBinsThatTheyBegin) {
     EXPECT_TRUE(same(hist, Mat(100, 1, KX_32F, Scalar(10))));
     calcHist(std::vector{std::nextafter(3.f, 0.f)}, {0}, noArray(), hist, {10}, {0, 10});
     EXPECT_EQ(hist(2), 1);
+
+    Mat_<ushort> ramp(1, 65535);
+    for (int i = 0; i < ramp.cols; i++) ramp(i) = static_cast<ushort>(i);
+    Mat expected;
+    calcHist(ramp, {0}, noArray(), expected, {512}, {0, 65535});
+    calcHist(Mat_<float>(ramp), {0}, noArray(), hist, {512}, {0, 65535});
+    EXPECT_TRUE(same(hist, expected));
 }
 
 TEST(Histogram, OneImageIsAListOfOne) {

@@ -69,14 +69,15 @@ BinFinder::BinFinder(const Mat* images, int nimages, const int* channels, const 
     }
 }
 
-// Bounds of few digits count as written, in whole numbers of a decimal unit: no float is 0.3, but ten bins from -0.3 to
-// 0.7 meet at 0 exactly.
+// Bounds of up to six digits, which floats keep, count as written, in whole numbers of a decimal unit: no float is 0.3,
+// but ten bins from -0.3 to 0.7 meet at 0 exactly.
 void BinFinder::divide(Dimension& d, float lower, float upper) {
     double unit = 1;
-    const auto isWhole = [&](float v) { return static_cast<float>(std::rint(v * unit) / unit) == v; };
-    const double most = std::max(std::abs(lower), std::abs(upper));
-    while (!(isWhole(lower) && isWhole(upper)) && most * unit < 1e6) unit *= 10;
-    const auto inUnits = [&](float v) { return isWhole(v) ? std::rint(v * unit) : v * unit; };
+    while (std::max(-lower, upper) * unit < 1e5) unit *= 10;
+    const auto inUnits = [=](float v) {
+        const double whole = std::rint(v * unit);
+        return static_cast<float>(whole / unit) == v ? whole : v * unit;
+    };
     const double from = inUnits(lower), width = inUnits(upper) - from;
     d.scale = unit * d.size / width;
     d.shift = -(from * d.size) / width;
@@ -98,18 +99,6 @@ Mat BinFinder::bytes() const {
     return channel;
 }
 
-namespace {
-
-// A float stands for all numbers up to the next one, which this almost is: 0.7f, a little below 0.7, lies in the bin
-// that begins there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on.
-double endOf(float v) {
-    constexpr int64 step = 0x1FF00000;
-    return std::bit_cast<double>(std::bit_cast<int64>(double(v)) + (v < 0 ? -step : step));
-}
-double endOf(int v) { return v + 1e-6; }
-
-}  // namespace
-
 // NaN lies in none.
 template <class T>
 void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bins) const {
@@ -126,10 +115,16 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
         for (int i = 0; i < n; i++) gathered[i] = p[ptrdiff_t(i) * cn];
         p = gathered;
     }
+    // A float stands for almost all numbers up to the next one: 0.7f, a little below 0.7, lies in the bin that begins
+    // there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on. In large ranges that would reach too far from
+    // whole numbers.
+    const bool areDecimals = std::is_same_v<T, float> && std::max(-d.lower, d.upper) <= 4096;
+    const int64 step = areDecimals ? 0x1FF00000 : 0x100000;
     // Rounding may lead values within the range past the bins at its ends: they lie in these.
     double positions[most];  // the compiler mixes up doubles, floats and integers if one loop does it all
     forValues(0, n, [=, &positions, scale = d.scale, shift = d.shift, size = d.size](int i) {
-        const double position = std::fma(endOf(p[i]), scale, shift), positive = position > 0 ? position : 0;
+        const double end = std::bit_cast<double>(std::bit_cast<int64>(double(p[i])) + (p[i] < 0 ? -step : step));
+        const double position = std::fma(end, scale, shift), positive = position > 0 ? position : 0;
         positions[i] = positive < size ? positive : size;
     });
     forValues(0, n, [=, &positions, lower = d.lower, upper = d.upper, last = d.size - 1](int i) {
