@@ -81,7 +81,9 @@ TEST(Warps, NearestPixels) {
 TEST(Warps, UnusualMatrices) {
     const Mat src = Mat_<uchar>{{7, 1}, {1, 1}};
     Mat dst;
-    for (const Matx33d& m : {Matx33d(1, 2, 3, 2, 4, 5, 0, 0, 1), Matx33d(0, 0, 1, 0, 0, 1, 0, 0, 1)})
+    const double cos90 = 6e-17;  // as rounding leaves it
+    for (const Matx33d& m : {Matx33d(1, 2, 3, 2, 4, 5, 0, 0, 1), Matx33d(0, 0, 1, 0, 0, 1, 0, 0, 1),
+                             Matx33d(cos90, 0, 0.5, 0, 1, 0, 0, 0, 1)})
         for (int interpolation : {INTER_NEAREST, INTER_LINEAR, INTER_CUBIC}) {
             warpAffine(src, dst, Mat(m).rowRange(0, 2), Size(), interpolation, BORDER_CONSTANT, Scalar(5));
             EXPECT_TRUE(same(dst, Mat_<uchar>{{5, 5}, {5, 5}}));

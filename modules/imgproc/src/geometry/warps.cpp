@@ -68,7 +68,9 @@ void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
             int pairs[8];
             for (int k = 0; k < 8; k++) {
                 const double* const row = m + k % 2 * 3;
-                const int64 sum = fixed(row[0] * (left + i + k / 2)) + fixed(row[1] * y + row[2]);
+                const double ofColumn = row[0] * (left + i + k / 2), ofRow = row[1] * y + row[2];
+                const bool isFar = !(std::abs(ofColumn) < 0x1p50);  // two terms at the limits would cancel out
+                const int64 sum = isFar ? fixed(ofColumn + ofRow) : fixed(ofColumn) + fixed(ofRow);
                 pairs[k] = saturate_cast<int>((sum + rounding.half) >> rounding.shift);
             }
             return simd::load<simd::s32x8>(pairs);
