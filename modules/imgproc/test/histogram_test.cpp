@@ -268,6 +268,7 @@ TEST(Histogram, RefusesWhatDoesNotFit) {
     EXPECT_ERROR(-210, "", count(Mat(4, 4, KX_16S), nullptr, &edges, true));
     EXPECT_ERROR(-215, "0 <= d && d <= KX_MAX_DIM && _sizes",
                  calcHist(std::vector{bytes}, std::vector(33, 0), noArray(), hist, std::vector(33, 1), {}));
+    EXPECT_ERROR(-215, "nimages > 0 && dims > 0", calcHist(Mat(), {0}, noArray(), hist, {4}, {0, 4}));
     EXPECT_EQ(hist.type(), KX_8U);
 }
 

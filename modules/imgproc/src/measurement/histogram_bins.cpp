@@ -11,9 +11,11 @@
 namespace kx {
 
 std::vector<Mat> listOf(InputArrayOfArrays images) {
-    if (images.dims() != 1) return {images.getMat()};
     std::vector<Mat> list;
-    images.getMatVector(list);
+    if (images.dims() == 1)
+        images.getMatVector(list);
+    else if (!images.empty())
+        list.push_back(images.getMat());
     return list;
 }
 
@@ -116,8 +118,8 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
         p = gathered;
     }
     // A float stands for almost all numbers up to the next one: 0.7f, a little below 0.7, lies in the bin that begins
-    // there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on. In large ranges that would reach too far from
-    // whole numbers.
+    // there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on. In large ranges that would lead whole
+    // numbers into the next bin.
     const bool areDecimals = std::is_same_v<T, float> && std::max(-d.lower, d.upper) <= 4096;
     const int64 step = areDecimals ? 0x1FF00000 : 0x100000;
     // Rounding may lead values within the range past the bins at its ends: they lie in these.

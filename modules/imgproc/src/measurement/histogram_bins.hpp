@@ -10,7 +10,7 @@
 
 namespace kx {
 
-// One image is a list of one.
+// One image is a list of one, an empty array one of none.
 std::vector<Mat> listOf(InputArrayOfArrays images);
 
 // How the bins of each dimension lie, as the functions in histogram.hpp take it.
