@@ -164,6 +164,9 @@ TEST(Cloning, NothingChanged) {
         Mat dst;
         colorChange(src, Mat(), dst);
         EXPECT_TRUE(same(src, dst)) << size;
+        if (std::min(size.width, size.height) < 4) continue;  // too small for a clone
+        seamlessClone(src, src, Mat(), Point(size.width / 2, size.height / 2), dst);
+        EXPECT_TRUE(same(src, dst)) << size;
     }
 }
 

@@ -80,7 +80,8 @@ void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, 
     // The engine sees that nothing is marked around the part.
     copyMakeBorder(withCopies(mask(marked)), weights, !top, !bottom, !left, !right, BORDER_CONSTANT);
     EdgeCloning engine;
-    engine.solver = std::make_shared<PoissonSolver>(target.size() - Size(2, 2), 0.5, isFree);
+    const Size inside = target.size() - Size(2, 2);
+    if (!inside.empty()) engine.solver = std::make_shared<PoissonSolver>(inside, 0.5, isFree);
     engine.normalClone(target, withCopies(patch), weights(Rect(Point(!left, !top), target.size())), result, flags);
 
     Mat blend = createOutput(_blend, dst, dst.type(), {&dst});
