@@ -64,13 +64,12 @@ constexpr auto plainItalic = font(0x1145, 51, 151, 200, plainSigns);
 constexpr auto duplex = font(0x10C9, 2501, 2601, 2700, duplexSigns);
 constexpr auto complex_ = font<160>(0x30C9, 2001, 2101, 2200, complexSigns);
 constexpr auto complexItalic = font(0x37C9, 2051, 2151, 2750, complexItalicSigns);
+constexpr auto triplex = font(0x10C9, 3001, 3101, 3200, triplexSigns);
+constexpr auto triplexItalic = font(0x17C9, 3051, 3151, 3250, triplexItalicSigns);
 constexpr auto complexSmall = font(0x1076, 1001, 1101, 1200, complexSmallSigns);
 constexpr auto complexSmallItalic = font(0x1176, 1051, 1151, 1200, complexSmallItalicSigns);
 constexpr auto scriptSimplex = font(0x11C9, 551, 651, 700, simplexSigns);
 constexpr auto scriptComplex = font(0x17C9, 2551, 2651, 2750, scriptComplexSigns);
-
-constexpr auto triplex = font(0x10C9, 3001, 3101, 3200, triplexSigns);
-constexpr auto triplexItalic = font(0x17C9, 3051, 3151, 3250, triplexItalicSigns);
 
 // Text as glyphs, one after the other.
 class Typesetter {
