@@ -12,7 +12,7 @@ struct Resizing {
     Size from, to;
     double factorX, factorY;  // pixels of the result for one of the source
     double stepX, stepY;      // pixels of the source for one of the result
-    bool byArea = false;      // linear weights tell how much of a pixel's area either neighbour covers
+    bool byArea = false;      // where pixels grow, linear weights tell how much of them either neighbour covers
     void (*run)(const Resizing&);
 
     const uchar* src;
