@@ -132,7 +132,8 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
     forValues(0, n, [=, &positions, lower = d.lower, upper = d.upper, last = d.size - 1](int i) {
         const float v = p[i];
         const int bin = static_cast<int>(positions[i]), inside = bin < last ? bin : last;
-        bins[i] = (v >= lower) & (v < upper) ? inside : -1;
+        const bool isWithin = (v >= lower) & (v < upper);
+        bins[i] = isWithin ? inside : -1;
     });
 }
 
