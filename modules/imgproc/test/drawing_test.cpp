@@ -219,8 +219,10 @@ TEST(Drawing, LeadsFarAway) {
         for (const int thickness : {1, 2}) {
             const Mat m = drawn({40, 40}, [&](Mat& to) {
                 line(to, {INT_MIN + 20, INT_MIN + 10}, {INT_MAX - 20, INT_MAX - 30}, white, thickness, lineType);
+                line(to, {-60000, 20 - 54}, {60000, 20 + 54}, white, thickness, lineType);
             });
             for (int x = 10; x < 40; x++) EXPECT_GT(m.at<uchar>(x - 10, x), 200) << x;
+            EXPECT_GT(m.at<uchar>(20, 0), 200);
         }
 }
 

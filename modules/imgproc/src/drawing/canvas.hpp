@@ -48,9 +48,9 @@ inline int fittingLineType(int lineType, const Mat& image) {
 }
 
 // How far an edge that goes `aside` on its way along has come after some whole steps. `slope` is its rounded way a
-// step, whose error would grow with their number.
+// step, whose error grows with their number. Up to an eighth of a pixel it is kept: all parts of a picture agree.
 inline int64 wayAfter(int64 skipped, int64 slope, int64 aside, int64 along) {
-    if (skipped < kPixel) return slope * skipped;
+    if (skipped < kPixel / 8) return slope * skipped;
     return static_cast<int64>(static_cast<__int128>(aside) * kPixel * skipped / along);
 }
 
