@@ -26,6 +26,8 @@ KX_API void minEnclosingCircle(InputArray points, Point2f& center, float& radius
 
 // The ellipse that fits 5 or more points best, as the rectangle around it: by least squares, by the approximate mean
 // square of the distances, or with a result that is always an ellipse. A straight line gets a rectangle without width.
+// Whole pixels of less than half an outline hardly tell its size: from a quarter it may come out a fourth too small,
+// the last way by half.
 KX_API RotatedRect fitEllipse(InputArray points);
 KX_API RotatedRect fitEllipseAMS(InputArray points);
 KX_API RotatedRect fitEllipseDirect(InputArray points);

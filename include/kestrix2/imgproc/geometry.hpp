@@ -10,7 +10,7 @@
 namespace kx {
 
 enum InterpolationFlags {
-    INTER_NEAREST = 0,
+    INTER_NEAREST = 0,  // resize: the upper left pixel of the area that a pixel covers
     INTER_LINEAR = 1,
     INTER_CUBIC = 2,     // sharper, but off by up to 0.05 pixels
     INTER_AREA = 3,      // resize: the mean of the area that a pixel covers, best for shrinking; warps: as linear

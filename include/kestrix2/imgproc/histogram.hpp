@@ -35,7 +35,7 @@ KX_API void calcBackProject(InputArrayOfArrays images, const std::vector<int>& c
 
 enum HistCompMethods {                // and what equal histograms give
     HIST_CORRELATION = 0,             // 1
-    HIST_CHI_SQUARE = 1,              // 0, relative to the first histogram
+    HIST_CHI_SQUARE = 1,              // 0, relative to the first histogram, whose empty bins don't count
     HIST_INTERSECTION = 2,            // the sum of the bins
     HIST_BHATTACHARYYA = 3,           // 0
     HIST_CHI_SQUARE_ALTERNATIVE = 4,  // 0, relative to both

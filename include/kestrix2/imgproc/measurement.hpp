@@ -87,7 +87,8 @@ enum TemplateMatchModes {
 // How well the template fits at each place where it lies within the image, as 32F. If it is larger, the two change
 // roles. Both are 8U or 32F. A mask has the size and channels of the template and goes with TM_SQDIFF and
 // TM_CCORR_NORMED: one of 8U leaves out where it is 0, one of 32F multiplies the pixels of both sides. Images of 8U
-// then count from 0 to 1. Where the template meets a pixel that is NaN or infinite, it fits worst.
+// then count from 0 to 1. Where the template meets a pixel that is NaN or infinite, it fits worst. TM_CCORR also grows
+// with the brightness and TM_CCOEFF with the contrast: other places may exceed an exact copy.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 

@@ -3,8 +3,9 @@
 // Every channel is filtered by itself. A kernel, or structuring element, is an array of 8U; its non-zero elements are
 // the neighbours that count. Its anchor stands on the output pixel; (-1, -1) is the centre, which `erode` and
 // `dilate` always take of the default kernel. A view sees the pixels of its parent around it, unless `borderType` has
-// BORDER_ISOLATED. Pixels beyond the image never win under the default border; BORDER_WRAP is refused. Images have 8U,
-// 16U, 16S, 32F or 64F; NaN may win or lose. `dst` may be `src`.
+// BORDER_ISOLATED; of several steps only the first is sure to: tiles need a margin. Pixels beyond the image never win
+// under the default border; BORDER_WRAP is refused. Images have 8U, 16U, 16S, 32F or 64F; NaN may win or lose. `dst`
+// may be `src`.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -40,8 +41,7 @@ KX_API void dilate(InputArray src, OutputArray dst, InputArray kernel = noArray(
                    const Scalar& borderValue = morphDefaultBorder());
 
 // Any of the operations above. Each erosion and dilation in it is repeated `iterations` times. The second step of an
-// opening, a closing or a hat turns the kernel by half a circle, so that the image stays in its place. Of a view, only
-// the first step sees the surroundings: tiles need a margin.
+// opening, a closing or a hat turns the kernel by half a circle, so that the image stays in its place.
 KX_API void morphologyEx(InputArray src, OutputArray dst, int op, InputArray kernel = noArray(),
                          Point anchor = Point(-1, -1), int iterations = 1, int borderType = BORDER_CONSTANT,
                          const Scalar& borderValue = morphDefaultBorder());

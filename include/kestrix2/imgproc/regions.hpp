@@ -37,8 +37,8 @@ enum DistanceTransformLabels {
 };
 
 // How far each pixel is from the nearest 0, as 32F; `src` has one channel of 8U. Mask size 0 is exact for DIST_L2; 3
-// and 5 are approximations by steps to the neighbours, which DIST_L1 and DIST_C always take, and end at 8192. `dstType`
-// KX_8U goes with DIST_L1: whole numbers up to 255.
+// and 5 are approximations by steps to the neighbours, which DIST_L1 and DIST_C always take, and end at 8192. Without a
+// 0 all are huge. `dstType` KX_8U goes with DIST_L1: whole numbers up to 255.
 KX_API void distanceTransform(InputArray src, OutputArray dst, int distType = DIST_L2, int maskSize = 0,
                               int dstType = KX_32F);
 
