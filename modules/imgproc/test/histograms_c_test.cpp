@@ -74,6 +74,11 @@ TEST(HistogramC, CopiesCountLikeTheirOriginals) {
         kxCalcArrHist(arrays, hist, 0, nullptr);
         EXPECT_EQ(kxGetReal1D(hist->bin_array, 0), 3);
     }
+
+    kxSetHistBinRanges(dst, ranges, 1);
+    kxMakeHistHeaderForArray(1, &size, &original, bins, nullptr, 0);  // bins alone, which say nothing of ranges
+    kxCopyHist(&original, &dst);
+    EXPECT_EQ(dst->header_word & 0xC00, 0xC00);
 }
 
 TEST(HistogramC, BinsAreChangedAndSearched) {

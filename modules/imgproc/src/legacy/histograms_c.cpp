@@ -24,7 +24,7 @@ using namespace kx;
 
 namespace {
 
-constexpr int uniformFlag = 0x400, rangesFlag = 0x800, rangeFlags = uniformFlag | rangesFlag;
+constexpr int uniformFlag = 0x400, rangesFlag = 0x800;
 
 bool isValid(const KxHistogram* hist) { return as<KxHistogram>(hist) && hist->bin_array; }
 
@@ -180,8 +180,11 @@ void kxCopyHist(const KxHistogram* src, KxHistogram** dst) {
         kxReleaseHist(dst);
         *dst = fresh.release();
     }
-    if (Ranges ranges(src); ranges.get()) kxSetHistBinRanges(*dst, const_cast<float**>(ranges.get()), ranges.uniform);
-    (*dst)->header_word = ((*dst)->header_word & ~rangeFlags) | (src->header_word & rangeFlags);
+    // Uniform bins without ranges are those of bytes. What has neither leaves the ranges that are there.
+    if (Ranges ranges(src); ranges.get())
+        kxSetHistBinRanges(*dst, const_cast<float**>(ranges.get()), ranges.uniform);
+    else if (ranges.uniform)
+        (*dst)->header_word = ((*dst)->header_word & ~rangesFlag) | uniformFlag;
     if (isSparse)
         copyNodes(sparseBins(src), sparseBins(*dst));
     else
