@@ -198,6 +198,10 @@ TEST(Mat, ViewsWithOtherRowsStandAlone) {
         picture.push_back(Mat(2, 4, KX_32S, Scalar()));
     }
     EXPECT_TRUE(test::same(table, before)) << "they grow elsewhere";
+
+    Mat dst = counting(3, 12).row(1).reshape(0, 3);
+    Mat(3, 4, KX_32S, dst.u->data).convertTo(dst, KX_64F);  // reads the buffer that `dst` gives up
+    EXPECT_EQ(dst.at<double>(2, 3), 11);
 }
 
 TEST(Mat, ViewsOfNothingAreEmpty) {

@@ -47,7 +47,8 @@ inline bool disturbs(const Mat& out, const Mat& in) {
 
 // An input without a share in its memory may lie in what an output holds now and gives up for a new array.
 inline void saveFromRelease(const Mat& held, Mat& in) {
-    if (!in.u && !in.empty() && held.datastart <= in.data && in.data < held.datacap) in = in.clone();
+    const uchar* const begin = held.u ? held.u->data : held.datastart;  // a reshaped view starts later in its buffer
+    if (!in.u && !in.empty() && begin <= in.data && in.data < held.datacap) in = in.clone();
 }
 
 // Whether the two have any element in common.
