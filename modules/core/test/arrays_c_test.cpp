@@ -200,6 +200,11 @@ TEST(ArraysC, ImagesOverPixelsOfTheCaller) {
         EXPECT_EQ(kxarrToMat(image).at<uchar>(0, 2), 3);
         kxReleaseImage(&image);  // frees what the image owns alone
     }
+    ZebImage* image = kxCreateImage({3, 4}, 8, 1);
+    uchar* const taken = image->imageData;
+    kxSetData(image, nullptr, 0);
+    kxReleaseImage(&image);
+    kxFree_(taken);
 }
 
 TEST(ArraysC, ClonesAnImageWithinAnArray) {

@@ -123,6 +123,7 @@ void setPixels(KxArr* arr, void* data, int step) {
     image.imageSize = static_cast<int>(size);
     KX_RequireIn(self, image.imageSize == size, Error::NoMemory, tooBig);
     image.imageData = static_cast<uchar*>(data);  // the caller's; what the image owns stays to be freed
+    if (!data) image.dataOrigin = nullptr;        // unless the caller took its pixels away
     const bool aligned = reinterpret_cast<uintptr_t>(data) % 8 == 0 && step == (packed + 7) / 8 * 8;
     image.align = aligned ? 8 : 4;
 }
