@@ -210,6 +210,11 @@ KX_API void write(FileStorage& fs, const std::string& name, const Mat& value);
 KX_API void write(FileStorage& fs, const std::string& name, const SparseMat& value);
 KX_API void write(FileStorage& fs, const std::string& name, const std::vector<KeyPoint>& value);
 KX_API void write(FileStorage& fs, const std::string& name, const std::vector<DMatch>& value);
+// A template, so that an application's own function for vectors stays the one that is called.
+template <class T, std::enable_if_t<std::is_same_v<T, std::vector<std::string>>, int> = 0>
+void write(FileStorage& fs, const std::string& name, const T& value) {
+    fs.write(name, value);
+}
 KX_API void writeScalar(FileStorage& fs, int value);
 KX_API void writeScalar(FileStorage& fs, float value);
 KX_API void writeScalar(FileStorage& fs, double value);
@@ -253,10 +258,7 @@ private:
 template <class T>
 FileStorage& operator<<(FileStorage& fs, const T& value) {
     if (!internal::expectsValue(fs)) return fs;
-    if constexpr (std::is_same_v<T, std::vector<std::string>>)
-        fs.write(fs.key_name, value);
-    else
-        write(fs, fs.key_name, value);
+    write(fs, fs.key_name, value);
     if (fs.state & FileStorage::IN_MAP) fs.state = FileStorage::EXPECT_NAME | FileStorage::IN_MAP;
     return fs;
 }
