@@ -204,7 +204,8 @@ void MatOp_AddEx::abs(const MatExpr& e, MatExpr& res) const {
         res = MatOp_Bin::makeExpr('a', e.a, e.s * -e.alpha);
     else if (e.b.data && e.alpha + e.beta == 0 && e.alpha * e.beta == -1 && e.s == Scalar())
         res = MatOp_Bin::makeExpr('a', e.a, e.b);
-    else if (isUnsigned && std::min({e.alpha, e.beta, e.s[0], e.s[1], e.s[2], e.s[3]}) < 0) {
+    else if (isUnsigned && (!e.b.data || e.s == Scalar()) &&
+             std::min({e.alpha, e.beta, e.s[0], e.s[1], e.s[2], e.s[3]}) < 0) {
         const Mat value = e;  // cut at 0 wherever its opposite isn't
         res = kx::max(value, -e);
     } else
