@@ -239,6 +239,9 @@ void matchTemplateMask(Mat image, Mat templ, OutputArray _result, int method, Ma
 
 void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     if (method == TM_CCORR) return correlateInside(image, templ, result);
+    // Sums of bytes are exact, wherever they start: those for a part of the rows take less memory. Parts overlap by the
+    // height of the template, and are much higher.
+    const int64 step = image.depth() == KX_8U ? 8 * std::max<int64>(templ.rows, 8) : result.rows;
     Statistics statistics(templ);
     const double rounding = FLT_EPSILON * FLT_EPSILON * statistics.meanSquare;
     Scalar offset;
@@ -255,9 +258,6 @@ void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     }
     if (method == TM_CCOEFF_NORMED && statistics.variance <= rounding) return void(result = Scalar(1));
     correlateInside(image, templ, result);
-    // Sums of bytes are exact, wherever they start: those for a part of the rows take less memory. Parts overlap by the
-    // height of the template, and are much higher.
-    const int64 step = image.depth() == KX_8U ? 8 * std::max<int64>(templ.rows, 8) : result.rows;
     for (int first = 0, end; first < result.rows; first = end) {
         end = static_cast<int>(std::min(first + step, int64(result.rows)));
         Scores scores(image.rowRange(first, end + templ.rows - 1), templ, statistics, offset, method);
