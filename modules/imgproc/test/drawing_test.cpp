@@ -327,6 +327,17 @@ TEST(Circles, AreRoundWhenSmooth) {
     }
 }
 
+TEST(Drawing, ShowsSinglePixelsWhenSmooth) {
+    const Point p(3, 3);
+    for (const Mat& m : {drawn({7, 7}, [&](Mat& to) { line(to, p, p, white, 1, LINE_ANTIALIASED); }),
+                         drawn({7, 7}, [&](Mat& to) { circle(to, p, 0, white, 1, LINE_ANTIALIASED); }),
+                         drawn({7, 7}, [&](Mat& to) { circle(to, p, 0, white, FILLED, LINE_ANTIALIASED); }),
+                         drawn({7, 7}, [&](Mat& to) { rectangle(to, p, p, white, FILLED, LINE_ANTIALIASED); })}) {
+        EXPECT_EQ(m.at<uchar>(p), 255) << m;
+        EXPECT_LE(sum(m)[0], 270) << m;
+    }
+}
+
 namespace {
 
 // Fills what an odd number of edges has on its left. On an edge itself the pixel stays as it is in `filled`.

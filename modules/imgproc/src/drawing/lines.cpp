@@ -279,7 +279,9 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
         return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
     };
     if (thickness <= 1) {
-        if (lineType >= LINE_ANTIALIASED)
+        if (lineType >= LINE_ANTIALIASED && p1 == p2)  // smooth lines cover pixels by their length
+            canvas.put(nearest(p1).x, nearest(p1).y);
+        else if (lineType >= LINE_ANTIALIASED)
             drawSmoothLine(canvas, p1, p2);
         else if (shift != 0 && lineType != LINE_4 && lineType != 1)
             drawFixedPointLine(canvas, p1, p2);

@@ -39,6 +39,7 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
         if (points[i].y < points[top].y) top = i;
     }
     const int64 first = row(points[top].y);
+    if (smooth && left == right && points[top].y == bottom) canvas.put(row(left), first);  // has no outline
     if (n < 3 || row(right) < 0 || row(bottom) < 0 || row(left) >= canvas.width() || first >= canvas.height()) return;
     const int64 end = std::min(row(bottom), canvas.height() - 1);
 
