@@ -201,6 +201,14 @@ struct DMatch {
     float distance = FLT_MAX;
 };
 
+namespace detail {
+// What vectors of texts convert to, so that an application's own function that writes them comes first.
+struct Texts {
+    Texts(const std::vector<std::string>& list_) : list(list_) {}
+    const std::vector<std::string>& list;
+};
+}  // namespace detail
+
 // Under a name, or with an empty one into a sequence.
 KX_API void write(FileStorage& fs, const std::string& name, int value);
 KX_API void write(FileStorage& fs, const std::string& name, float value);
@@ -210,11 +218,7 @@ KX_API void write(FileStorage& fs, const std::string& name, const Mat& value);
 KX_API void write(FileStorage& fs, const std::string& name, const SparseMat& value);
 KX_API void write(FileStorage& fs, const std::string& name, const std::vector<KeyPoint>& value);
 KX_API void write(FileStorage& fs, const std::string& name, const std::vector<DMatch>& value);
-// A template, so that an application's own function for vectors stays the one that is called.
-template <class T, std::enable_if_t<std::is_same_v<T, std::vector<std::string>>, int> = 0>
-void write(FileStorage& fs, const std::string& name, const T& value) {
-    fs.write(name, value);
-}
+inline void write(FileStorage& fs, const std::string& name, const detail::Texts& value) { fs.write(name, value.list); }
 KX_API void writeScalar(FileStorage& fs, int value);
 KX_API void writeScalar(FileStorage& fs, float value);
 KX_API void writeScalar(FileStorage& fs, double value);
