@@ -130,7 +130,8 @@ public:
 
     void compute(InputArrayOfArrays samples, InputArray labels);
     Mat project(InputArray src);
-    // The nearest points to those that were projected.
+    // The nearest points to those that were projected, of all that the directions span. The mean isn't among them: faces
+    // come back dark.
     Mat reconstruct(InputArray src);
     Mat eigenvectors() const { return eigenvectorsMat; }  // a column each
     Mat eigenvalues() const { return eigenvaluesMat; }
@@ -142,7 +143,8 @@ public:
     void load(const std::string& filename);
     void load(const FileStorage& fs);
 
-    // Into the space that the columns of W span, and back. The mean may be empty.
+    // Into the space that the columns of W span, and back, if these are unit vectors at right angles (those of LDA
+    // aren't). The mean may be empty.
     static Mat subspaceProject(InputArray W, InputArray mean, InputArray src);
     static Mat subspaceReconstruct(InputArray W, InputArray mean, InputArray src);
 

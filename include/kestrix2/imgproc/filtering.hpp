@@ -44,7 +44,8 @@ KX_API void sqrBoxFilter(InputArray src, OutputArray dst, int ddepth, Size ksize
                          bool normalize = true, int borderType = BORDER_DEFAULT);
 
 // The mean weighted by a Gaussian. Sizes are odd; a size of 0 follows from its sigma, a sigma of 0 from its size, and
-// `sigmaY` of 0 is `sigmaX`. The weights of 8U are rounded to 256ths: an image may become 1 % brighter or darker.
+// `sigmaY` of 0 is `sigmaX`. The weights of 8U are rounded to 256ths: an image may become 1 % brighter or darker
+// each time.
 KX_API void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigmaX = 0, double sigmaY = 0,
                          int borderType = BORDER_DEFAULT);
 
