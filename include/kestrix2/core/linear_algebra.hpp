@@ -130,8 +130,8 @@ public:
 
     void compute(InputArrayOfArrays samples, InputArray labels);
     Mat project(InputArray src);
-    // The nearest points to those that were projected, of all that the directions span. The mean isn't among them: faces
-    // come back dark.
+    // The nearest points to those that were projected, of all that the directions span. The mean isn't among them:
+    // faces come back dark.
     Mat reconstruct(InputArray src);
     Mat eigenvectors() const { return eigenvectorsMat; }  // a column each
     Mat eigenvalues() const { return eigenvaluesMat; }
