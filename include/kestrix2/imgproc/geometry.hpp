@@ -30,8 +30,9 @@ KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale
 
 // By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
 // with WARP_INVERSE_MAP. Places are rounded to 1/32 pixel. An empty `dsize` is that of the source. BORDER_TRANSPARENT
-// leaves output pixels without a source as they are. Sources, and outputs of `remap`, have fewer than 32767 rows and
-// columns; borders that repeat the image end 32767 pixels away.
+// leaves output pixels without a source as they are; but for INTER_NEAREST, an image then reaches from the centre of its
+// first pixel to one pixel behind that of its last, which shows when it is enlarged. Sources, and outputs of `remap`,
+// have fewer than 32767 rows and columns; borders that repeat the image end 32767 pixels away.
 KX_API void warpAffine(InputArray src, OutputArray dst, InputArray matrix, Size dsize = Size(),
                        int flags = INTER_LINEAR, int borderType = BORDER_CONSTANT,
                        const Scalar& borderValue = Scalar());
@@ -75,7 +76,8 @@ KX_API void logPolar(InputArray src, OutputArray dst, Point2f center, double m,
                      int flags = INTER_LINEAR | WARP_FILL_OUTSIDE);
 
 // One step down or up a pyramid: smoothed and halved, or doubled and smoothed. `dstsize` may differ from the exact half
-// by a pixel, and from the double by one (for sources that came from an odd size). `pyrUp` has no other border.
+// by a pixel, and from the double by one (for sources that came from an odd size). `pyrUp` has no other border. A view
+// ends at its own edge: tiles need a margin.
 KX_API void pyrDown(InputArray src, OutputArray dst, const Size& dstsize = Size(), int borderType = BORDER_DEFAULT);
 KX_API void pyrUp(InputArray src, OutputArray dst, const Size& dstsize = Size(), int borderType = BORDER_DEFAULT);
 

@@ -1,4 +1,6 @@
 // What an image tells: thresholds, sums over rectangles, edges, corners, and where a template fits.
+//
+// Adaptive thresholds, edges and corners of a view may see little of what lies around it: tiles need a margin.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"
@@ -88,7 +90,8 @@ enum TemplateMatchModes {
 // roles. Both are 8U or 32F. A mask has the size and channels of the template and goes with TM_SQDIFF and
 // TM_CCORR_NORMED: one of 8U leaves out where it is 0, one of 32F multiplies the pixels of both sides. Images of 8U
 // then count from 0 to 1. Where the template meets a pixel that is NaN or infinite, it fits worst. TM_CCORR also grows
-// with the brightness and TM_CCOEFF with the contrast: other places may exceed an exact copy.
+// with the brightness and TM_CCOEFF with the contrast: other places may exceed an exact copy. With TM_SQDIFF that may
+// get more than 0, by a millionth of the sum of its squares.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 
