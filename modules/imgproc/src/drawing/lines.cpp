@@ -279,9 +279,7 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
         return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
     };
     if (thickness <= 1) {
-        if (lineType >= LINE_ANTIALIASED && p1 == p2)  // smooth lines cover pixels by their length
-            canvas.put(nearest(p1).x, nearest(p1).y);
-        else if (lineType >= LINE_ANTIALIASED)
+        if (lineType >= LINE_ANTIALIASED)
             drawSmoothLine(canvas, p1, p2);
         else if (shift != 0 && lineType != LINE_4 && lineType != 1)
             drawFixedPointLine(canvas, p1, p2);
@@ -312,6 +310,9 @@ void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool cl
                   int shift) {
     if (points.empty()) return;
     KX_AssertIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0);
+    const bool isSmooth = lineType >= LINE_ANTIALIASED && thickness <= 1;  // and covers pixels by its length
+    if (isSmooth && std::all_of(points.begin(), points.end(), [&](Point2l p) { return p == points[0]; }))
+        lineType = LINE_8;
     if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
     for (size_t i = 1; i < points.size(); i++)
         drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
@@ -322,7 +323,8 @@ void line(InputOutputArray _img, Point pt1, Point pt2, const Scalar& color, int 
     const Mat img = _img.getMat();
     KX_Assert(0 < thickness && thickness <= MAX_THICKNESS);
     KX_Assert(0 <= shift && shift <= XY_SHIFT);
-    drawStroke(Canvas(img, color), pt1, pt2, thickness, fittingLineType(lineType, img), CapAtStart | CapAtEnd, shift);
+    const Point2l ends[] = {pt1, pt2};
+    drawPolyline(Canvas(img, color), ends, false, thickness, fittingLineType(lineType, img), shift);
 }
 
 void arrowedLine(InputOutputArray img, Point pt1, Point pt2, const Scalar& color, int thickness, int lineType,
