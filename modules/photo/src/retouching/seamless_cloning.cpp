@@ -65,7 +65,7 @@ void seamlessClone(InputArray _src, InputArray _dst, InputArray _mask, Point p, 
     const Rect part = boundingRect(mask(marked + Size(2, 2))) + marked.tl();
     const Point place(std::max(p.x, -1) - part.width / 2, std::max(p.y, -1) - part.height / 2);
     const std::array<bool, 4> isFree = findCuts(mask(part), place, dst.size());
-    const auto [left, top, right, bottom] = isFree;
+    const bool left = isFree[0], top = isFree[1], right = isFree[2], bottom = isFree[3];
     marked = part & Rect(Point(!left, !top), Point(src.cols - !right, src.rows - !bottom));
     const Rect changed = marked - part.tl() + place;
 
