@@ -39,7 +39,8 @@ KX_API double invert(InputArray src, OutputArray dst, int method = DECOMP_LU);
 // DECOMP_QR, DECOMP_SVD or any method with DECOMP_NORMAL, which also lets DECOMP_CHOLESKY and DECOMP_EIG solve for a
 // matrix that isn't symmetric. False if the system is singular, but DECOMP_SVD and DECOMP_EIG return true then and give
 // the shortest of the best solutions. With DECOMP_QR, columns that depend on each other may pass for regular, with
-// values of x around 1e12.
+// values of x around 1e12. Beside a column of ones, small steps far from 0 pass for none: of seconds since 1970, take
+// the first one away.
 KX_API bool solve(InputArray a, InputArray b, OutputArray x, int method = DECOMP_LU);
 
 // In place, on rows of `astep` bytes: decomposes the m x m matrix A and solves for the n columns of b, which may be

@@ -144,7 +144,7 @@ TEST(Decompositions, SmallColumnsInSinglePrecision) {
 }
 
 // A line through years, whose squares need more digits than floats have.
-TEST(Decompositions, NormalEquationsInSinglePrecision) {
+TEST(Decompositions, NormalEquations) {
     const Mat a = Mat_<float>{{2000, 1}, {2001, 1}, {2002, 1}, {2003, 1}, {2004, 1}};
     const Mat lines = Mat_<float>{{2, -0.5f}, {-3900, 1003}};
     for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR, DECOMP_SVD, DECOMP_EIG}) {
@@ -153,6 +153,13 @@ TEST(Decompositions, NormalEquationsInSinglePrecision) {
         EXPECT_EQ(x.type(), KX_32F);
         EXPECT_TRUE(near(a * x, a * lines, 1e-2)) << method;
         EXPECT_TRUE(near(x.row(0), lines.row(0), 1e-4)) << method;
+    }
+    // Places on a map are such years for doubles.
+    const Mat places = Mat_<double>{{600000, 1}, {600010, 1}, {600020, 1}}, line = Mat_<double>{{0.5}, {3}};
+    for (int method : {DECOMP_SVD, DECOMP_EIG}) {
+        Mat x;
+        EXPECT_TRUE(solve(places, places * line, x, method | DECOMP_NORMAL));
+        EXPECT_TRUE(near(x.row(0), line.row(0), 1e-6)) << method;
     }
 }
 

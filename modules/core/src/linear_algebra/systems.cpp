@@ -185,10 +185,10 @@ double ratio(const Mat& w) {
     return std::abs(*largest) > 0 ? std::abs(*smallest / *largest) : 0;
 }
 
-// Whether some eigenvalues of 32F are so small that only singular values, which are more exact, tell them from 0.
+// Whether some eigenvalues are so small that only singular values, which are more exact, tell them from 0.
 template <class T>
 bool areCoarse(const T* w, int n) {
-    const double limit = sizeof(T) == 4 ? coarseLimit(n, w, 1) : 0;
+    const double limit = coarseLimit(n, w, 1);
     return std::any_of(w, w + n, [=](T value) { return value != 0 && std::abs(value) <= limit; });
 }
 
@@ -297,7 +297,7 @@ namespace {
 
 // By the vectors of the matrix, given transposed, or if it is symmetric by those of itself, unless they are too coarse.
 template <class T>
-bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
+bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric, bool normal) {
     const int n = a.rows, m = a.cols, nb = rhs.cols;
     const size_t next = a.step[0] / sizeof(T);
     AutoBuffer<T> v(size_t(n) * n + n);
@@ -306,7 +306,7 @@ bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
     if (symmetric) {
         AutoBuffer<uchar> buffer(8 * size_t(n) + 3);
         JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n, buffer.data());
-        if (areCoarse(w, n)) return false;
+        if ((normal || sizeof(T) == 4) && areCoarse(w, n)) return false;
     } else {
         JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n, smallestLength<T>, orthogonal<T>);
         left = {a.ptr<T>(), next, 1};
@@ -382,9 +382,8 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
         a = copied(src, room);
     }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
-        const bool symmetric = normal || method == DECOMP_EIG;
         const auto solveIt = type == KX_32F ? solveByVectors<float> : solveByVectors<double>;
-        if (solveIt(a, rhs, x, symmetric)) return true;
+        if (solveIt(a, rhs, x, normal || method == DECOMP_EIG, normal)) return true;
         if (!normal) completeSymm(src = src.clone());
         return solve(src, given, x, DECOMP_SVD);
     }
