@@ -329,10 +329,13 @@ TEST(Circles, AreRoundWhenSmooth) {
 
 TEST(Drawing, ShowsSinglePixelsWhenSmooth) {
     const Point p(3, 3);
+    const std::vector<std::vector<Point>> dots = {{p}};
     for (const Mat& m : {drawn({7, 7}, [&](Mat& to) { line(to, p, p, white, 1, LINE_ANTIALIASED); }),
                          drawn({7, 7}, [&](Mat& to) { circle(to, p, 0, white, 1, LINE_ANTIALIASED); }),
                          drawn({7, 7}, [&](Mat& to) { circle(to, p, 0, white, FILLED, LINE_ANTIALIASED); }),
-                         drawn({7, 7}, [&](Mat& to) { rectangle(to, p, p, white, FILLED, LINE_ANTIALIASED); })}) {
+                         drawn({7, 7}, [&](Mat& to) { rectangle(to, p, p, white, FILLED, LINE_ANTIALIASED); }),
+                         drawn({7, 7}, [&](Mat& to) { drawContours(to, dots, 0, white, 1, LINE_ANTIALIASED); }),
+                         drawn({7, 7}, [&](Mat& to) { drawContours(to, dots, 0, white, FILLED, LINE_ANTIALIASED); })}) {
         EXPECT_EQ(m.at<uchar>(p), 255) << m;
         EXPECT_LE(sum(m)[0], 270) << m;
     }

@@ -47,6 +47,11 @@ inline int fittingLineType(int lineType, const Mat& image) {
     return lineType == LINE_ANTIALIASED && image.depth() != KX_8U ? int(LINE_8) : lineType;
 }
 
+// Smooth lines cover pixels by their length. Where they have none, a single pixel takes their place.
+inline bool isDot(std::span<const Point2l> points) {
+    return std::all_of(points.begin(), points.end(), [&](const Point2l& p) { return p == points[0]; });
+}
+
 // How far an edge that goes `aside` on its way along has come after some whole steps. `slope` is its rounded way a
 // step, whose error grows with their number. Up to an eighth of a pixel it is kept: all parts of a picture agree.
 inline int64 wayAfter(int64 skipped, int64 slope, int64 aside, int64 along) {

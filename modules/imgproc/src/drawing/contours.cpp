@@ -6,6 +6,7 @@
 namespace kx {
 
 void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType) {
+    if (lineType >= LINE_ANTIALIASED && thickness <= 1 && isDot(points)) lineType = LINE_8;
     for (size_t i = 1; i < points.size(); i++)
         drawStroke(canvas, points[i - 1], points[i], thickness, lineType, CapAtEnd, 0);
 }

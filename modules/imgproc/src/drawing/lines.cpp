@@ -310,9 +310,7 @@ void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool cl
                   int shift) {
     if (points.empty()) return;
     KX_AssertIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0);
-    const bool isSmooth = lineType >= LINE_ANTIALIASED && thickness <= 1;  // and covers pixels by its length
-    if (isSmooth && std::all_of(points.begin(), points.end(), [&](Point2l p) { return p == points[0]; }))
-        lineType = LINE_8;
+    if (lineType >= LINE_ANTIALIASED && thickness <= 1 && isDot(points)) lineType = LINE_8;
     if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
     for (size_t i = 1; i < points.size(); i++)
         drawStroke(canvas, points[i - 1], points[i], thickness, lineType,

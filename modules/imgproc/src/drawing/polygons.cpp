@@ -86,6 +86,7 @@ void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) 
         return Point2l(x, smooth ? y : nearest(y) * kPixel);
     };
     Point2l from = place(points.back());
+    if (smooth && isDot(points)) canvas_.put(nearest(from.x), nearest(from.y));
     for (const Point2l& point : points) {
         const Point2l to = place(point);
         if (smooth)
