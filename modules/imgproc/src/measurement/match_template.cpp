@@ -248,12 +248,13 @@ void matchWhole(Mat image, Mat templ, int method, Mat& result) {
     if (method != TM_CCORR_NORMED && statistics.meanSquare > 1000 * statistics.variance) {
         // Small differences between large values are lost in sums of their products.
         offset = statistics.mean;
-        if (image.depth() == KX_8U) {
+        if (image.depth() == KX_8U)
             for (double& v : offset.val) v = std::rint(v);  // sums of whole numbers stay exact
-            for (Mat* const m : {&image, &templ}) m->convertTo(*m, KX_32F);
+        for (Mat* const m : {&image, &templ}) {
+            Mat centred;
+            subtract(*m, offset, centred, noArray(), KX_32F);
+            *m = centred;
         }
-        image = Mat(image - offset);
-        templ = Mat(templ - offset);
         statistics = Statistics(templ);
     }
     if (method == TM_CCOEFF_NORMED && statistics.variance <= rounding) return void(result = Scalar(1));
