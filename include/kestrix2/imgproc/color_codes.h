@@ -33,7 +33,7 @@ enum ColorConversionCodes {
     COLOR_RGBA_TO_GRAY = 11,
 
     /* Words of 16 bits, as two channels of 8U: blue in the lowest 5 bits, then 6 or 5 bits of green, then 5 of red. The
-       bits that they lack come back as 0: white as 248, 252, 248. */
+       bits that they lack come back as 0. */
     COLOR_BGR_TO_565 = 12,
     COLOR_RGB_TO_565 = 13,
     COLOR_565_TO_BGR = 14,
@@ -56,7 +56,7 @@ enum ColorConversionCodes {
     COLOR_555_TO_GRAY = 31,
 
     /* Luma and two color differences *: Y, Cr, Cb or Y, U, V. Integers cut V where it is large: pure red comes back
-       from YUV as 221, but from YCrCb as 254. */
+       from YUV as 221. */
     COLOR_BGR_TO_YCRCB = 36,
     COLOR_RGB_TO_YCRCB = 37,
     COLOR_YCRCB_TO_BGR = 38,
@@ -70,9 +70,8 @@ enum ColorConversionCodes {
        UV (NV12) or VU (NV21), or as two planes U, V (I420) or V, U (YV12). The rows of luma are a gray picture by
        themselves, but filters see the chroma below them unless their border type has BORDER_ISOLATED.
 
-       These and the frames below are video by BT.601: black has a luma of 16 and white of 235, in gray too. Where a
-       camera uses 0 to 255, as phones do, whites would burn out. Take such a frame of NV21 as YCrCb instead:
-       `resize(vu, vu, y.size())`, then `merge` y and vu for COLOR_YCRCB_TO_BGR. */
+       These and the frames below are video by BT.601: black has a luma of 16 and white of 235. Where a camera uses 0 to
+       255, as phones do, whites burn out: `merge` the luma with the enlarged pairs VU for COLOR_YCRCB_TO_BGR. */
     COLOR_NV12_TO_RGB = 90,
     COLOR_NV12_TO_BGR = 91,
     COLOR_NV21_TO_RGB = 92,
@@ -89,7 +88,7 @@ enum ColorConversionCodes {
     COLOR_YV12_TO_BGRA = 103,
     COLOR_I420_TO_RGBA = 104,
     COLOR_I420_TO_BGRA = 105,
-    COLOR_YUV420_TO_GRAY = 106, /* any of them */
+    COLOR_YUV420_TO_GRAY = 106, /* any of them: the luma as it is */
     COLOR_RGB_TO_I420 = 127,
     COLOR_BGR_TO_I420 = 128,
     COLOR_RGBA_TO_I420 = 129,

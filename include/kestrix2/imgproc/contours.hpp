@@ -20,14 +20,12 @@ KX_API double contourArea(InputArray contour, bool oriented = false);
 // The smallest upright rectangle around the points, or around all that is not 0 in an image of 8U.
 KX_API Rect boundingRect(InputArray array);
 
-// The smallest circle around all points, with a radius larger by 0.0001 so that it holds them all, or by that part of
-// its width if it is below 1.
+// The smallest circle around all points, with a radius up to 0.0001 larger so that it holds them all.
 KX_API void minEnclosingCircle(InputArray points, Point2f& center, float& radius);
 
 // The ellipse that fits 5 or more points best, as the rectangle around it: by least squares, by the approximate mean
 // square of the distances, or with a result that is always an ellipse. A straight line gets a rectangle without width.
-// Whole pixels of less than half an outline hardly tell its size: from a quarter it may come out a fourth too small,
-// the last way by half.
+// A quarter of an outline in whole pixels hardly tells the size, least of all the last way.
 KX_API RotatedRect fitEllipse(InputArray points);
 KX_API RotatedRect fitEllipseAMS(InputArray points);
 KX_API RotatedRect fitEllipseDirect(InputArray points);

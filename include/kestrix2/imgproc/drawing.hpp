@@ -73,8 +73,7 @@ KX_API void polylines(InputOutputArray img, const Point* const* pts, const int* 
                       const Scalar& color, int thickness = 1, int lineType = LINE_8, int shift = 0);
 
 // Polygons of any form, moved by `offset`. What several of them cover an even number of times stays free: holes.
-// Corners lie in whole rows, whatever the shift, but for those of smooth polygons, which reach half a pixel farther all
-// round.
+// Corners lie in whole rows, whatever the shift, unless smooth. Smooth polygons reach half a pixel farther all round.
 KX_API void fillPoly(InputOutputArray img, InputArrayOfArrays pts, const Scalar& color, int lineType = LINE_8,
                      int shift = 0, Point offset = Point());
 KX_API void fillPoly(InputOutputArray img, const Point* const* pts, const int* npts, int ncontours, const Scalar& color,

@@ -30,9 +30,9 @@ KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale
 
 // By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
 // with WARP_INVERSE_MAP. Places are rounded to 1/32 pixel. An empty `dsize` is that of the source. BORDER_TRANSPARENT
-// leaves output pixels without a source as they are; but for INTER_NEAREST, an image then reaches from the centre of
-// its first pixel to one pixel behind that of its last, which shows when it is enlarged. Sources, and outputs of
-// `remap`, have fewer than 32767 rows and columns; borders that repeat the image end 32767 pixels away.
+// leaves output pixels without a source as they are: with INTER_NEAREST those beside all pixels, else those with places
+// outside [0, cols) x [0, rows). Sources, and outputs of `remap`, have fewer than 32767 rows and columns; borders that
+// repeat the image end 32767 pixels away.
 KX_API void warpAffine(InputArray src, OutputArray dst, InputArray matrix, Size dsize = Size(),
                        int flags = INTER_LINEAR, int borderType = BORDER_CONSTANT,
                        const Scalar& borderValue = Scalar());

@@ -5,8 +5,7 @@
 // `channels` tells which of them the dimensions stand for (null or empty: the only channel of each image).
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
-// and the upper bound of the last; upper bounds are outside. Without ranges bins divide 0 to 255, for 8U. Uniform ones
-// hold the decimals that they begin with: 0.7 is in that from 0.7 on, though it is less as a float. NaN is in none.
+// and the upper bound of the last; upper bounds and NaN are outside. Without ranges bins divide 0 to 255, for 8U.
 #pragma once
 
 #include <vector>

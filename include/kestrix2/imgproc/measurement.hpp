@@ -62,8 +62,7 @@ KX_API void cornerEigenValsAndVecs(InputArray src, OutputArray dst, int blockSiz
 KX_API void preCornerDetect(InputArray src, OutputArray dst, int ksize = 3, int borderType = BORDER_DEFAULT);
 
 // The strongest corners as points of 32F, the best first: at most `maxCorners` (0: all), each stronger than
-// `qualityLevel` times the best, so that 1 finds none, none closer to another than `minDistance`. The mask tells where
-// to look.
+// `qualityLevel` times the best, none closer to another than `minDistance`. The mask tells where to look.
 KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCorners, double qualityLevel,
                                 double minDistance, InputArray mask = noArray(), int blockSize = 3,
                                 bool useHarrisDetector = false, double k = 0.04);
@@ -91,7 +90,7 @@ enum TemplateMatchModes {
 // TM_CCORR_NORMED: one of 8U leaves out where it is 0, one of 32F multiplies the pixels of both sides. Images of 8U
 // then count from 0 to 1. Where the template meets a pixel that is NaN or infinite, it fits worst. TM_CCORR also grows
 // with the brightness and TM_CCOEFF with the contrast: other places may exceed an exact copy. With TM_SQDIFF that may
-// get more than 0, by a millionth of the sum of its squares.
+// get a little more than 0.
 KX_API void matchTemplate(InputArray image, InputArray templ, OutputArray result, int method,
                           InputArray mask = noArray());
 
