@@ -171,6 +171,10 @@ TEST(Contours, EllipsesOfStrokesAndBlocks) {
             EXPECT_NEAR(size.width, std::min(2 * x, 40.3f), 0.01);
             EXPECT_NEAR(size.height, std::max(2 * x, 40.3f), 0.01);
         }
+        std::vector<Point2f> rails;  // in tenths, which floats don't hold: they lie on an ellipse 700 long, too
+        for (const Point start : {Point(1000, 10), Point(1059, 55)})
+            for (int i = 0; i < 6; i++) rails.push_back(Point2f(start + Point(i, -2 * i)) * 0.1f);
+        EXPECT_LE(fit(rails).size.height, 8);
     }
 }
 

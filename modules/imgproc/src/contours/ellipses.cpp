@@ -81,7 +81,7 @@ struct CentredPoints {
     // What is 100 times larger is no ellipse, and neither are two lines that meet far away.
     bool mayLieOn(const RotatedRect& r) const {
         const float length = box.size.height;
-        return r.size.height <= 100 * length && r.size.height <= length + 2000 * r.size.width;
+        return r.size.height <= 100 * length && r.size.height <= 3 * length + 30 * r.size.width;
     }
 
     // The means of the products of x * x, x * y, y * y, x, y and 1 with each other.
