@@ -312,9 +312,12 @@ void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool cl
     KX_AssertIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0);
     if (lineType >= LINE_ANTIALIASED && thickness <= 1 && isDot(points)) lineType = LINE_8;
     if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
-    for (size_t i = 1; i < points.size(); i++)
-        drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
-                   i == 1 && !closed ? CapAtStart | CapAtEnd : CapAtEnd, shift);
+    for (size_t i = 1; i < points.size(); i++) {
+        const bool begins = i == 1 && !closed;
+        if (begins || points[i] != points[i - 1])  // a place that comes twice would get a knot
+            drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
+                       begins ? CapAtStart | CapAtEnd : CapAtEnd, shift);
+    }
 }
 
 void line(InputOutputArray _img, Point pt1, Point pt2, const Scalar& color, int thickness, int lineType, int shift) {
