@@ -4,10 +4,10 @@
 // Combining expressions folds factors, added scalars and transpositions into one record where it can, so that most
 // formulas are one pass without a temporary. The value is computed when the expression is assigned to an array or
 // passed as an argument; only then are sizes and types checked. Results saturate once a computed step: with bytes,
-// `A * 2 - 250` of 200 is 150, and `abs(A * 2 - B)` is the distance, also where B is larger; but `A - B + 5` is cut at 0
-// before `abs`. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way. Factors are joined
-// first: `image / 64 * 64` is the image, and `counts / 255` of floats a product with 1 / 255 in single precision, where
-// `divide` is exact.
+// `A * 2 - 250` of 200 is 150, and `abs(A * 2 - B)` is the distance, also where B is larger; but `A - B + 5` is cut at
+// 0 before `abs`. A step has at most two arrays: `(A + B + C) / 3` of bytes is cut at 255 on the way. Factors are
+// joined first: `image / 64 * 64` is the image, and `counts / 255` of floats a product with 1 / 255 in single
+// precision, where `divide` is exact.
 //
 // `(x - low) / (high - low)` of floats is one product and one sum: it may end at -1e-8 and is off by more, the farther
 // `low` is from 0. `normalize` never leaves its bounds, but may miss them by 1e-5; two steps are exact.

@@ -39,8 +39,7 @@ KX_API double invert(InputArray src, OutputArray dst, int method = DECOMP_LU);
 // DECOMP_QR, DECOMP_SVD or any method with DECOMP_NORMAL, which also lets DECOMP_CHOLESKY and DECOMP_EIG solve for a
 // matrix that isn't symmetric. False if the system is singular, but DECOMP_SVD and DECOMP_EIG return true then and give
 // the shortest of the best solutions. With DECOMP_QR, columns that depend on each other may pass for regular, with
-// values of x around 1e12. Beside a column of ones, small steps far from 0 pass for none: of seconds since 1970, take
-// the first one away.
+// values of x around 1e12. Beside a column of ones, seconds since 1970 need DECOMP_QR, or the first one taken away.
 KX_API bool solve(InputArray a, InputArray b, OutputArray x, int method = DECOMP_LU);
 
 // In place, on rows of `astep` bytes: decomposes the m x m matrix A and solves for the n columns of b, which may be
@@ -50,8 +49,8 @@ KX_API int LU(double* A, size_t astep, int m, double* b, size_t bstep, int n);
 KX_API bool Cholesky(float* A, size_t astep, int m, float* b, size_t bstep, int n);
 KX_API bool Cholesky(double* A, size_t astep, int m, double* b, size_t bstep, int n);
 
-// The eigenvalues of a symmetric matrix in descending order, as a column, and their unit vectors as rows. Of a large
-// covariance `SVD` finds the same, as w and vt, in half the time.
+// The eigenvalues of a symmetric matrix in descending order, as a column, and their unit vectors as rows. For a large
+// covariance `SVD` gives the same as w and vt in half the time.
 KX_API bool eigen(InputArray src, OutputArray eigenvalues, OutputArray eigenvectors = noArray());
 
 // The real parts of the eigenvalues of any square matrix, and their vectors, which are not normalised.
@@ -60,7 +59,7 @@ KX_API void eigenNonSymmetric(InputArray src, OutputArray eigenvalues, OutputArr
 // The same in double precision, and unsorted.
 class KX_API EigenvalueDecomposition {
 public:
-    // A symmetric matrix may be left to `eigen`, which sorts, but is slower from order 6 on. It takes 32F and 64F.
+    // A symmetric matrix may be left to `eigen`, which sorts, but is slower. It takes 32F and 64F.
     void compute(InputArray src, bool allowSymmetricPath = true);
 
     // The real parts, a row in no order (a column from `eigen`), and a column for each: of a pair of complex ones the
@@ -131,8 +130,7 @@ public:
 
     void compute(InputArrayOfArrays samples, InputArray labels);
     Mat project(InputArray src);
-    // The nearest points to those that were projected, of all that the directions span. The mean isn't among them:
-    // faces come back dark.
+    // Of all points that the directions span, those nearest to what was projected. No mean is added.
     Mat reconstruct(InputArray src);
     Mat eigenvectors() const { return eigenvectorsMat; }  // a column each
     Mat eigenvalues() const { return eigenvaluesMat; }

@@ -240,7 +240,7 @@ public:
     Mat& operator=(Mat&& m) & noexcept;
     template <class T>
     Mat& operator=(Mat_<T>&& m) & noexcept;
-    // `a.row(0) = b` turns only the view elsewhere, and nothing in `a` changes.
+    // `a.row(0) = b` makes the view one of `b`, and `a` stays as it is.
     [[deprecated("changes no element: use copyTo")]] Mat& operator=(const Mat& m) && { return *this = m; }
     Mat& operator=(detail::Empty) { return *this = Mat(); }  // `m = {}`
 
@@ -301,8 +301,9 @@ public:
     void locateROI(Size& wholeSize, Point& ofs) const;             // where a view lies in its parent
     Mat& adjustROI(int dtop, int dbottom, int dleft, int dright);  // moves a view's edges outwards, up to the parent's
 
-    // The same elements with `cn` channels and another shape (0: as now). A view whose rows get another length leaves
-    // its parent. Beyond 2^31 - 1 values rows stay: `Mat(rows, cols, type, m.data)` sees others while `m` lives.
+    // The same elements with `cn` channels and another shape (0: as now). Around a view whose rows get another length,
+    // filters no longer see its parent. Arrays of more than 2^31 - 1 values keep their rows:
+    // `Mat(rows, cols, type, m.data)` sees them in another shape while `m` lives.
     Mat reshape(int cn, int rows = 0) const;
     Mat reshape(int cn, int newndims, const int* newsz) const;
     Mat reshape(int cn, const std::vector<int>& newshape) const;

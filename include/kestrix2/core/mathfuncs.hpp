@@ -37,7 +37,7 @@ KX_API float cubeRoot(float v);
 
 // Whether all values v have minVal <= v < maxVal. If not, `pos` receives the place of the first other element (arrays
 // of up to two dimensions), and error -211 is raised unless `quiet`. By default all finite values are in range. NaN is
-// in none. Of integers `minVal` is rounded down first. For 32F both are floats: 1 isn't below 1 + 1e-9.
+// in none. Of integers `minVal` is rounded down first; for 32F both limits become floats.
 KX_API bool checkRange(InputArray a, bool quiet = true, Point* pos = nullptr, double minVal = -DBL_MAX,
                        double maxVal = DBL_MAX);
 

@@ -37,8 +37,8 @@ KX_API void groupRectangles(std::vector<Rect>& rectList, int groupThreshold, dou
                             std::vector<double>* levelWeights);
 
 // For weighted rectangles at several scales: moves each to where they are densest, and keeps the places with a density
-// above the threshold. `winDetSize` is the size at scale 1. The scales stay those of the rectangles given: that of a
-// result is its width over `winDetSize.width`.
+// above the threshold. `winDetSize` is the size at scale 1. `foundScales` stays as given: the scale of a result is its
+// width over `winDetSize.width`.
 KX_API void groupRectangles_meanshift(std::vector<Rect>& rectList, std::vector<double>& foundWeights,
                                       std::vector<double>& foundScales, double detectThreshold, Size winDetSize);
 

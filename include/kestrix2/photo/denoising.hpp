@@ -10,8 +10,8 @@ namespace kx {
 
 // Non-local means: every pixel becomes the mean of pixels around it, weighted by how much the small square (template)
 // around each resembles its own. `h` is the strength: more takes away more noise, and detail. The standard deviation of
-// the noise is a good value; half of it may change nothing. One for all channels, or one for each; but squares are
-// compared in all channels together, so that one noisy channel asks for more strength in all. Window sizes are odd;
+// the noise is a good value; half of it may change nothing. One for all channels, or one for each; squares are
+// compared in all of them together, so that one noisy channel asks for more strength in all. Window sizes are odd;
 // time grows with the square of the search window.
 //
 // For 8U with up to 4 channels, and with NORM_L1, which compares by absolute differences, for 16U too. In color NORM_L1

@@ -72,7 +72,7 @@ KX_API Ptr<CalibrateDebevec> createCalibrateDebevec(int samples = 50, float lamb
 // that no exposure holds, or that no pixel changes to or from, follow from the others. For 3 channels.
 //
 // Brightest values that are cut unevenly, as in JPEG files, bend the response: set what is above 240 to 255 first.
-// Where each exposure takes four times as long as the last, the response is off by 20 %; `CalibrateDebevec` finds it.
+// Where each exposure takes more than twice as long as the last, `CalibrateDebevec` is more exact.
 class KX_API CalibrateRobertson : public CalibrateCRF {
 public:
     virtual int getMaxIter() const = 0;

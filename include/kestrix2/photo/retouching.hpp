@@ -26,9 +26,8 @@ enum SeamlessCloneFlags {
 };
 
 // Puts the masked part of `src` into `dst`, centred at `p`, in colors that fit its new surroundings. The part has to
-// lie within `dst`. A mask that marks nothing, or only a row or a column, is refused. Mark 5 pixels more than what is
-// to come or to go: they lead over. At an edge of `dst` nothing does, and a new sky replaces the old one up to there;
-// only a part that fills all of `dst` fits to its outermost pixels.
+// lie within `dst` and be more than a row or a column. Mark 5 pixels around what is to come or to go, too. Up to
+// an edge of `dst` a new sky replaces the old one, but a part that fills all of `dst` fits to its outermost pixels.
 //
 // Here and below a mask is a weight: 255 marks a pixel, 1 hardly does, and an empty mask marks the whole image. What
 // lies around the marked pixels changes too, less and less with the distance.
