@@ -315,8 +315,8 @@ void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool cl
     for (size_t i = 1; i < points.size(); i++) {
         const bool begins = i == 1 && !closed;
         if (begins || points[i] != points[i - 1])  // a place that comes twice would get a knot
-            drawStroke(canvas, points[i - 1], points[i], thickness, lineType,
-                       begins ? CapAtStart | CapAtEnd : CapAtEnd, shift);
+            drawStroke(canvas, points[i - 1], points[i], thickness, lineType, begins ? CapAtStart | CapAtEnd : CapAtEnd,
+                       shift);
     }
 }
 
