@@ -313,10 +313,12 @@ void turnArray(InputArray _src, OutputArray _dst, int rotateCode) {
     KX_CheckIn("transpose", turn, "func != 0");
 
     const Mat turned(src.cols, src.rows, src.type(), src.data);  // for its shape
-    const bool inPlace = _dst.sameSize(turned) && _dst.type() == src.type() && _dst.getMat().data == src.data;
+    const uchar* const start = src.data;
+    // Where a source has no share in its memory, a new buffer may take its place.
+    const bool isHeld = src.u || (_dst.sameSize(turned) && _dst.type() == src.type());
     Mat dst = createOutput(_dst, turned, src.type(), {&src});
     if (_dst.size() == dst.size())
-        KX_CheckIn("transpose", !inPlace || dst.cols == dst.rows, "dst.cols == dst.rows");
+        KX_CheckIn("transpose", !isHeld || dst.data != start || dst.cols == dst.rows, "dst.cols == dst.rows");
     else  // a vector always shows as one row
         KX_CheckIn("transpose", src.cols == 1 || src.rows == 1,
                    "src.size() == dst.size() && (src.cols == 1 || src.rows == 1)");
