@@ -203,7 +203,7 @@ bool checkIntegerRange(const Mat& src, Point& pos, int minVal, int maxVal) {
 
 template <class T, class V>
 Point checkRealRange(const Mat& src, V minVal, V maxVal) {
-    return firstOutside<T>(src, [=](V v) { return !(v >= minVal) | !(v < maxVal); });
+    return firstOutside<T>(src, [=](V v) { return !((v >= minVal) & (v < maxVal)); });
 }
 
 std::string textOf(const Mat& m) {

@@ -4,6 +4,7 @@
 #include <climits>
 #include <cmath>
 #include <cstdlib>
+#include <tuple>
 
 #include "imgproc/src/drawing/canvas.hpp"
 #include "kestrix2/core/saturate.hpp"
@@ -170,18 +171,13 @@ bool comesNear(const Canvas& canvas, Point2l p1, Point2l p2) {
 // along and y aside, whichever axis that is. Steps outside the image are skipped, not cut off: in each part of a
 // picture the line has the same pixels.
 struct Steps {
-    Steps(const Canvas& canvas, const Point2l& p1, const Point2l& p2)
-        : from(p1),
-          to(p2),
-          size(canvas.width(), canvas.height()),
-          alongStep(canvas.ink.size()),
-          asideStep(canvas.image.step[0]) {
-        if (std::abs(to.x - from.x) <= std::abs(to.y - from.y)) {
-            std::swap(from.x, from.y);
-            std::swap(to.x, to.y);
-            std::swap(size.width, size.height);
-            std::swap(alongStep, asideStep);
-        }
+    Steps(const Canvas& canvas, const Point2l& p1, const Point2l& p2) {
+        const bool steep = std::abs(p2.x - p1.x) <= std::abs(p2.y - p1.y);  // no branch: nobody foresees it in text
+        const auto turned = [steep](auto x, auto y) { return std::pair(steep ? y : x, steep ? x : y); };
+        std::tie(from.x, from.y) = turned(p1.x, p1.y);
+        std::tie(to.x, to.y) = turned(p2.x, p2.y);
+        std::tie(size.width, size.height) = turned(canvas.width(), canvas.height());
+        std::tie(alongStep, asideStep) = turned(int64(canvas.ink.size()), int64(canvas.image.step[0]));
         if (to.x < from.x) std::swap(from, to);
         // Exact for any line of less than a million pixels.
         aside = static_cast<int64>(double(to.y - from.y) * kPixel / double((to.x - from.x) | 1));
