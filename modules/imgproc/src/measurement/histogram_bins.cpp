@@ -121,7 +121,7 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
     // there, as does 30 * 0.01f, the float before 0.3f, in that from 0.3 on. In large ranges that would lead whole
     // numbers into the next bin.
     const bool areDecimals = std::is_same_v<T, float> && std::max(-d.lower, d.upper) <= 4096;
-    const int64 step = areDecimals ? 0x1FF00000 : 0x100000;
+    const int64 step = areDecimals ? 0x1FF00000 : 0x100000;  // in those of doubles: 2^29 make one of floats
     // Rounding may lead values within the range past the bins at its ends: they lie in these.
     double positions[most];  // the compiler mixes up doubles, floats and integers if one loop does it all
     forValues(0, n, [=, &positions, scale = d.scale, shift = d.shift, size = d.size](int i) {
