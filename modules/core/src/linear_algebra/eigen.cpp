@@ -31,16 +31,14 @@ struct Pivot {
     int k, l;  // k < l
 };
 
-// The upper triangle as it was given. For few elements this is the shortest way.
+// The upper triangle as it was given, and room for 2 * n places. Up to order `most` this is the shortest way.
 template <class T>
 class Triangle {
 public:
-    Triangle(T* a, size_t stride, int n, uchar* buffer)
-        : a_(a),
-          stride_(stride),
-          n_(n),
-          largestOfRow_(reinterpret_cast<int*>((reinterpret_cast<uintptr_t>(buffer) + 3) & ~uintptr_t(3))),
-          largestOfColumn_(largestOfRow_ + n) {
+    static constexpr int most = 6;
+
+    Triangle(T* a, size_t stride, int n, int* places)
+        : a_(a), stride_(stride), n_(n), largestOfRow_(places), largestOfColumn_(places + n) {
         for (int k = 0; k < n; k++) record(k);
     }
 
@@ -238,7 +236,7 @@ void diagonalize(Elements elements, T* W, T* V, size_t vstride, int n, T limit) 
 }  // namespace
 
 template <class T>
-bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buffer) {
+bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar*) {
     astep /= sizeof(T);
     vstep /= sizeof(T);
     for (int i = 0; V && i < n; i++) {
@@ -258,11 +256,11 @@ bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buf
     }
     // What may stay beside the diagonal: a small matrix has small elements there.
     const T limit = std::numeric_limits<T>::epsilon() * std::min(largest, T(1));
-    constexpr int few = 6;
-    if (n > few)
+    int places[2 * Triangle<T>::most];
+    if (n > Triangle<T>::most)
         diagonalize(FullRows<T>(A, astep, n), W, V, vstep, n, limit);
     else if (n > 1)
-        diagonalize(Triangle<T>(A, astep, n, buffer), W, V, vstep, n, limit);
+        diagonalize(Triangle<T>(A, astep, n, places), W, V, vstep, n, limit);
 
     for (int k = 0; k < n - 1; k++) {
         const int m = static_cast<int>(std::max_element(W + k, W + n) - W);
@@ -281,11 +279,10 @@ template <class T>
 void decompose(const Mat& src, Mat& values, const Mat& vectors) {
     const int n = src.rows;
     AutoBuffer<T> a(size_t(n) * n + n);
-    AutoBuffer<uchar> buffer(8 * size_t(n) + 3);
     for (int i = 0; i < n; i++) std::copy_n(src.ptr<T>(i), n, a.data() + size_t(i) * n);
     T* const w = a.data() + size_t(n) * n;
     JacobiImpl_(a.data(), n * sizeof(T), w, const_cast<T*>(vectors.ptr<T>()), vectors.data ? size_t(vectors.step) : 0,
-                n, buffer.data());
+                n);
     for (int i = 0; i < n; i++) values.at<T>(i, 0) = w[i];
 }
 

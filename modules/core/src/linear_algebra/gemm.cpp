@@ -19,10 +19,8 @@ namespace {
 // Partial sums take a term in turn; the first one also takes those that are left.
 constexpr int partialSums = 4, longestInFour = 10000;
 
-}  // namespace
-
-// Where the terms lie along the rows of B there are partial sums. Long ones are cut into blocks, in each of which the
-// first partial sum goes on from the block before.
+// The order in which sums take their terms. Where these lie along the rows of B there are partial sums. Long ones are
+// cut into blocks, in each of which the first partial sum goes on from the block before.
 std::vector<Terms> orderOfTerms(int rows, int cols, int length, bool alongRows) {
     std::vector<Terms> order;
     const auto add = [&](Terms::Use use, int first, int step, int count) {
@@ -46,8 +44,6 @@ std::vector<Terms> orderOfTerms(int rows, int cols, int length, bool alongRows) 
     }
     return order;
 }
-
-namespace {
 
 // All sizes fit. D shares no memory with A or B, and with C only element by element.
 struct Product {

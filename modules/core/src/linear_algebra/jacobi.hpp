@@ -12,18 +12,14 @@ namespace kx {
 // rows. With Vt, n x n, the first `n1` rows of At become the left vectors and the rows of Vt the right ones. A value up
 // to `minval` counts as zero; rows are orthogonal when the cosine between them is at most `eps`.
 template <class T>
-KX_API void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n, int n1, double minval, T eps);
+KX_API void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n, int n1,
+                           double minval = std::numeric_limits<T>::min(),
+                           T eps = (sizeof(T) == 4 ? 2 : 10) * std::numeric_limits<T>::epsilon());
 
 // The eigenvalues of a symmetric matrix, of which the upper triangle counts and is lost, in descending order, and their
-// vectors as the rows of V, unless that is null. `buffer` has room for 8 * n + 3 bytes. True.
+// vectors as the rows of V, unless that is null. True. (The buffer that applications pass isn't needed.)
 template <class T>
-KX_API bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* buffer);
-
-// What counts as zero for the singular values of T, and as orthogonal.
-template <class T>
-constexpr double smallestLength = sizeof(T) == 4 ? 0x1p-126 : 0x1p-1022;
-template <class T>
-constexpr T orthogonal = sizeof(T) == 4 ? T(0x1p-22) : T(10 * 0x1p-52);
+KX_API bool JacobiImpl_(T* A, size_t astep, T* W, T* V, size_t vstep, int n, uchar* = nullptr);
 
 template <class T>
 T hypotenuse(T a, T b) {

@@ -120,13 +120,36 @@ Complexd over(Complexd a, Complexd b) {
     const double scale = 1 / std::fma(b.re, b.re, b.im * b.im);
     return {std::fma(a.re, b.re, b.im * a.im) * scale, std::fma(b.re, a.im, -(a.re * b.im)) * scale};
 }
-// For divisors whose square leaves the range of doubles. Apart from the above, which would be slower with it.
+double sizeOf(Complexd a) { return std::abs(a.re) + std::abs(a.im); }
+// For divisors whose square leaves the range of doubles. Apart from `over`, which would be slower with it.
 [[gnu::noinline]] Complexd overExtreme(Complexd a, Complexd b) {
-    const double size = std::abs(b.re) + std::abs(b.im),
-                 unit = std::isnormal(size) ? std::scalbn(1, -std::ilogb(size)) : 1;
+    const double size = sizeOf(b), unit = std::isnormal(size) ? std::scalbn(1, -std::ilogb(size)) : 1;
     return over({a.re * unit, a.im * unit}, {b.re * unit, b.im * unit});
 }
 double length(Complexd a) { return std::sqrt(std::fma(a.re, a.re, a.im * a.im)); }
+
+double exponentOf(Complexd a) { return std::isnormal(sizeOf(a)) ? std::ilogb(sizeOf(a)) : -INFINITY; }
+
+// The largest root of c[0] + c[1] x + ... + c[n] x^n lies at about 2 to this power.
+double findReach(const Complexd* c, int n) {
+    double reach = -INFINITY;
+    for (int i = 0; i < n; i++) reach = std::max(reach, (exponentOf(c[i]) - exponentOf(c[n])) / (n - i));
+    return reach;
+}
+
+// The degree of such a polynomial, m at the most. Small leading coefficients are left out, unless those between them
+// and the constant are as small, or they count where the largest root of the others lies.
+int findDegree(const Complexd* c, int m) {
+    int n = m;
+    for (; n > 1; n--) {
+        double largest = 0;
+        for (int i = 1; i < n; i++) largest = std::max(largest, sizeOf(c[i]));
+        if (sizeOf(c[n]) > DBL_EPSILON * std::min(largest, 1.)) break;
+    }
+    for (int i = n + 1; i <= m; i++)
+        if (exponentOf(c[i]) - exponentOf(c[n]) + (i - n) * findReach(c, n) > -40) n = i;
+    return n;
+}
 
 // Every root estimate moves by the polynomial's value there, divided by the product of its distances to the others
 // (Weierstrass); the next one already sees where it went. They begin as the powers of `start`. Returns by how much the
@@ -145,7 +168,7 @@ double findRoots(const Complexd* c, int n, Complexd* x, Complexd start, int roun
                 if (j != i && distance != Complexd()) distances = times(distances, distance);
                 value = times(value, p) + c[n - 1 - j];
             }
-            const double size = std::abs(distances.re) + std::abs(distances.im);
+            const double size = sizeOf(distances);
             const Complexd step =
                 0x1p-510 < size && size < 0x1p510 ? over(value, distances) : overExtreme(value, distances);
             x[i] = p - step;
@@ -195,44 +218,26 @@ double solvePoly(InputArray _coeffs, OutputArray _roots, int maxIters) {
         for (int i = 0; i <= m; i++) given[i].re = re[i];
     }
 
-    // Small leading coefficients are left out, unless those between them and the constant are as small.
-    const auto size = [=](int i) { return std::abs(given[i].re) + std::abs(given[i].im); };
-    int n = m;
-    for (; n > 1; n--) {
-        double largest = 0;
-        for (int i = 1; i < n; i++) largest = std::max(largest, size(i));
-        if (size(n) > DBL_EPSILON * std::min(largest, 1.)) break;
-    }
-    // They stay as well if they count where the largest root of the others lies, at about 2^reach.
-    const auto exponent = [=](int i) -> double { return std::isnormal(size(i)) ? std::ilogb(size(i)) : -INFINITY; };
-    const auto findReach = [&] {
-        double reach = -INFINITY;
-        for (int i = 0; i < n; i++) reach = std::max(reach, (exponent(i) - exponent(n)) / (n - i));
-        return reach;
-    };
-    for (int i = n + 1; i <= m; i++)
-        if (exponent(i) - exponent(n) + (i - n) * findReach() > -40) n = i;
-
+    const int n = findDegree(given, m);
     // The squares of the coefficients shall not leave the range of doubles, so these are scaled, and x if it must be.
+    const double constant = sizeOf(given[0]), leading = sizeOf(given[n]);
+    const int scale = std::isnormal(leading) ? std::ilogb(leading) : 0;
     int unit = 0;
-    const int leading = std::isnormal(size(n)) ? std::ilogb(size(n)) : 0;
     const int rounds = maxIters > 0 ? maxIters : 1000;
     const auto estimate = [&] {
         for (int i = 0; i <= n; i++) {
-            const int power = (i - n) * unit - leading;
+            const int power = (i - n) * unit - scale;
             c[i] = {std::scalbn(given[i].re, power), std::scalbn(given[i].im, power)};
         }
         return findRoots(c, n, x, {1, 1}, rounds);
     };
-    const auto isFinite = [&] {
-        return std::all_of(x, x + n, [](Complexd z) { return std::isfinite(std::abs(z.re) + std::abs(z.im)); });
-    };
+    const auto isFinite = [&] { return std::all_of(x, x + n, [](Complexd z) { return std::isfinite(sizeOf(z)); }); };
     std::fill_n(x, m + 1, Complexd());
     double moved = estimate();
     // On the way to tiny roots, the rounds would run out.
-    const bool areTiny = size(0) != 0 && size(0) / size(n) < 0x1p-550;
-    if ((areTiny || !isFinite()) && std::isfinite(findReach())) {
-        unit = static_cast<int>(std::floor(findReach()));
+    const bool areTiny = constant != 0 && constant / leading < 0x1p-550;
+    if ((areTiny || !isFinite()) && std::isfinite(findReach(given, n))) {
+        unit = static_cast<int>(std::floor(findReach(given, n)));
         moved = estimate();
     }
     // Estimates that lie alike to two roots never choose one, and two may find the same one, which changes their sum:

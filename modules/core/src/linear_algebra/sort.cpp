@@ -19,9 +19,7 @@ namespace kx {
 namespace {
 
 template <class T>
-using Key = std::conditional_t<
-    sizeof(T) == 1, uint8_t,
-    std::conditional_t<sizeof(T) == 2, uint16_t, std::conditional_t<sizeof(T) == 4, uint32_t, uint64_t>>>;
+using Key = std::make_unsigned_t<simd::MaskLane<T>>;
 template <class T>
 constexpr Key<T> topBit = Key<T>(1) << (8 * sizeof(T) - 1);
 

@@ -99,7 +99,7 @@ double completeRow(T* const* rows, int i, int m, double minval, T eps, RNG& rng)
 
 template <class T>
 void JacobiSVDImpl_(T* At, size_t astep, T* W, T* Vt, size_t vstep, int m, int n, int n1, double minval, T eps) {
-    const int count = std::max(n, n1);
+    const int count = Vt ? std::max(n, n1) : n;
     AutoBuffer<T*, 64> pointers(count);
     T** const rows = pointers.data();
     for (int i = 0; i < count; i++) rows[i] = At + i * (astep / sizeof(T));
@@ -171,18 +171,10 @@ template void JacobiSVDImpl_(double*, size_t, double*, double*, size_t, int, int
 namespace hal {
 
 void SVD32f(float* At, size_t astep, float* W, float*, size_t, float* Vt, size_t vstep, int m, int n, int flags) {
-    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n,
-                   !Vt         ? 0
-                   : flags < 0 ? n
-                               : flags,
-                   smallestLength<float>, orthogonal<float>);
+    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n, flags < 0 ? n : flags);
 }
 void SVD64f(double* At, size_t astep, double* W, double*, size_t, double* Vt, size_t vstep, int m, int n, int flags) {
-    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n,
-                   !Vt         ? 0
-                   : flags < 0 ? n
-                               : flags,
-                   smallestLength<double>, orthogonal<double>);
+    JacobiSVDImpl_(At, astep, W, Vt, vstep, m, n, flags < 0 ? n : flags);
 }
 
 }  // namespace hal
@@ -205,11 +197,9 @@ void _SVDcompute(InputArray _src, OutputArray _w, OutputArray _u, OutputArray _v
     if (n > 0) {
         wide ? src.copyTo(u.rowRange(0, n)) : transpose(src, u.rowRange(0, n));
         if (type == KX_32F)
-            JacobiSVDImpl_(u.ptr<float>(), u.step, w.ptr<float>(), vt.ptr<float>(), vt.step, m, n, vectors ? count : 0,
-                           smallestLength<float>, orthogonal<float>);
+            JacobiSVDImpl_(u.ptr<float>(), u.step, w.ptr<float>(), vt.ptr<float>(), vt.step, m, n, count);
         else
-            JacobiSVDImpl_(u.ptr<double>(), u.step, w.ptr<double>(), vt.ptr<double>(), vt.step, m, n,
-                           vectors ? count : 0, smallestLength<double>, orthogonal<double>);
+            JacobiSVDImpl_(u.ptr<double>(), u.step, w.ptr<double>(), vt.ptr<double>(), vt.step, m, n, count);
     }
     const Mat values = createOutput(_w, n, 1, type, {});
     if (n > 0) w.copyTo(values);

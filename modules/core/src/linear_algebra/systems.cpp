@@ -304,11 +304,10 @@ bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric, bool normal)
     T* const w = v.data() + size_t(n) * n;
     Vectors<T> left = {v.data(), size_t(n), 1};
     if (symmetric) {
-        AutoBuffer<uchar> buffer(8 * size_t(n) + 3);
-        JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n, buffer.data());
+        JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n);
         if ((normal || sizeof(T) == 4) && areCoarse(w, n)) return false;
     } else {
-        JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n, smallestLength<T>, orthogonal<T>);
+        JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n);
         left = {a.ptr<T>(), next, 1};
     }
     backSubstKernel<T>(m, n, w, 1, left, v.data(), n, rhs.ptr<T>(), rhs.step[0] / sizeof(T), nb, x.ptr<T>(),

@@ -30,10 +30,6 @@ struct Terms {
     int first, step, count;
 };
 
-// The order in which `gemm` adds the terms of its sums. `alongRows` says that they lie along the rows of the second
-// matrix.
-std::vector<Terms> orderOfTerms(int rows, int cols, int length, bool alongRows);
-
 namespace detail {
 
 // The sums of a tile on their way into registers and back.
