@@ -177,12 +177,12 @@ constexpr bool needsDetour(int R) { return R > 200 && R < 1 << 26; }
 std::vector<int> factorize(int n) {
     std::vector<int> factors;
     int twos = 0;
-    for (; n % 2 == 0 && n > 0; n /= 2) twos++;
+    for (; n % 2 == 0; n /= 2) twos++;
     for (; twos >= 3 && twos != 4; twos -= 3) factors.push_back(8);
     for (; twos >= 2; twos -= 2) factors.push_back(4);
     if (twos) factors.push_back(2);
     for (int f = 5; f > 1; f -= 2)
-        for (; n % f == 0 && n > 0; n /= f) factors.push_back(f);
+        for (; n % f == 0; n /= f) factors.push_back(f);
     for (int f = 7; int64(f) * f <= n; f += 2)
         for (; n % f == 0; n /= f) factors.push_back(f);
     if (n > 1) factors.push_back(n);
@@ -194,7 +194,7 @@ std::vector<int> factorize(int n) {
 template <class T>
 LargeVector<Complex<T>> turns(int n, int count) {
     // A fine and a coarse step for each.
-    const int steps = 1 << (std::bit_width(unsigned(std::max(n, 1))) / 2);
+    const int steps = 1 << (std::bit_width(unsigned(n)) / 2);
     const auto turn = [n](int64 k) -> Complex<double> {
         const int64 quarter = (4 * k + n / 2) / n;  // the nearest, from which the angle is small
         const double angle = 2 * std::numbers::pi * (double(4 * k - quarter * n) / 4 / n);
@@ -353,7 +353,11 @@ Split<T> RealFourier<T>::forward(Split<T> values, Split<T> spare, int lanes) con
 template <class T>
 Split<T> RealFourier<T>::inverse(Split<T> x, Split<T> spare, int lanes) const {
     if (!paired()) {
-        completeSpectrum(x, length, lanes);
+        for (int k = 1; 2 * k < length; k++)  // adds the second half
+            for (int l = 0; l < lanes; l++) {
+                x.re[(length - k) * lanes + l] = x.re[k * lanes + l];
+                x.im[(length - k) * lanes + l] = -x.im[k * lanes + l];
+            }
         return fourier.inverse(x, spare, lanes);
     }
     const int half = length / 2;

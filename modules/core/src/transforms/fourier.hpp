@@ -90,14 +90,4 @@ private:
     LargeVector<Complex<T>> turn;
 };
 
-// Adds the second half to the spectrum of real values.
-template <class T>
-void completeSpectrum(Split<T> half, int length, int lanes) {
-    for (int k = 1; 2 * k < length; k++)
-        for (int l = 0; l < lanes; l++) {
-            half.re[(length - k) * lanes + l] = half.re[k * lanes + l];
-            half.im[(length - k) * lanes + l] = -half.im[k * lanes + l];
-        }
-}
-
 }  // namespace kx

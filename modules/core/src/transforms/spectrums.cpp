@@ -78,7 +78,6 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
                 for (int y = 0; y < p.height; y++) product.complexNumbers(row(0, y), row(1, y), row(2, y), p.width);
             },
             a, b, d);
-    const ptrdiff_t aStep = a.step[0] / sizeof(T), bStep = b.step[0] / sizeof(T), dStep = d.step[0] / sizeof(T);
     const int cols = d.cols;
     if (!byRows) {
         // The real columns are packed themselves. Their steps may differ: they are gathered.
@@ -97,8 +96,8 @@ void multiply(const Mat& a, const Mat& b, Mat& d, bool byRows, bool conjB) {
         if (cols < 3) return;
     }
     for (int y = 0; y < d.rows; y++) {
-        const T *const p = a.ptr<T>() + y * aStep, *const q = b.ptr<T>() + y * bStep;
-        T* const r = d.ptr<T>() + y * dStep;
+        const T *const p = a.ptr<T>(y), *const q = b.ptr<T>(y);
+        T* const r = d.ptr<T>(y);
         if (byRows)
             product.packed(p, q, r, cols);
         else
