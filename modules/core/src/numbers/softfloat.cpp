@@ -6,10 +6,11 @@
 #include "kestrix2/core/softfloat.hpp"
 
 #include <algorithm>
-#include <array>
 #include <bit>
 #include <limits>
 #include <utility>
+
+#include "core/src/numbers/math_tables.hpp"
 
 namespace kx {
 
@@ -334,38 +335,6 @@ namespace {
 
 constexpr softdouble one(1.0);
 
-// 2^(i / 64)
-constexpr uint64 powersOfTwo[64] = {
-    0x3FF0000000000000, 0x3FF02C9A3E778061, 0x3FF059B0D3158574, 0x3FF0874518759BC8, 0x3FF0B5586CF9890F,
-    0x3FF0E3EC32D3D1A2, 0x3FF11301D0125B51, 0x3FF1429AAEA92DE0, 0x3FF172B83C7D517B, 0x3FF1A35BEB6FCB75,
-    0x3FF1D4873168B9AA, 0x3FF2063B88628CD6, 0x3FF2387A6E756238, 0x3FF26B4565E27CDD, 0x3FF29E9DF51FDEE1,
-    0x3FF2D285A6E4030B, 0x3FF306FE0A31B715, 0x3FF33C08B26416FF, 0x3FF371A7373AA9CB, 0x3FF3A7DB34E59FF7,
-    0x3FF3DEA64C123422, 0x3FF4160A21F72E2A, 0x3FF44E086061892D, 0x3FF486A2B5C13CD0, 0x3FF4BFDAD5362A27,
-    0x3FF4F9B2769D2CA7, 0x3FF5342B569D4F82, 0x3FF56F4736B527DA, 0x3FF5AB07DD485429, 0x3FF5E76F15AD2148,
-    0x3FF6247EB03A5585, 0x3FF6623882552225, 0x3FF6A09E667F3BCD, 0x3FF6DFB23C651A2F, 0x3FF71F75E8EC5F74,
-    0x3FF75FEB564267C9, 0x3FF7A11473EB0187, 0x3FF7E2F336CF4E62, 0x3FF82589994CCE13, 0x3FF868D99B4492ED,
-    0x3FF8ACE5422AA0DB, 0x3FF8F1AE99157736, 0x3FF93737B0CDC5E5, 0x3FF97D829FDE4E50, 0x3FF9C49182A3F090,
-    0x3FFA0C667B5DE565, 0x3FFA5503B23E255D, 0x3FFA9E6B5579FDBF, 0x3FFAE89F995AD3AD, 0x3FFB33A2B84F15FB,
-    0x3FFB7F76F2FB5E47, 0x3FFBCC1E904BC1D2, 0x3FFC199BDD85529C, 0x3FFC67F12E57D14B, 0x3FFCB720DCEF9069,
-    0x3FFD072D4A07897C, 0x3FFD5818DCFBA487, 0x3FFDA9E603DB3285, 0x3FFDFC97337B9B5F, 0x3FFE502EE78B3FF6,
-    0x3FFEA4AFA2A490DA, 0x3FFEFA1BEE615A27, 0x3FFF50765B6E4540, 0x3FFFA7C1819E90D8};
-
-// ln(1 + i / 256), rounded toward zero; the last entry belongs to i = 256, as in `reciprocal`.
-constexpr std::array<softdouble, 256> logarithms = [] {
-    std::array<softdouble, 256> table;
-    uint128 sum = 0;  // in units of 2^-120
-    for (uint64 i = 1; i <= 256; i++) {
-        // ln((256 + i) / (255 + i)) = 2 (1/m + 1/(3 m^3) + 1/(5 m^5) + ...)
-        const uint64 m = 511 + 2 * i;
-        uint128 power = (uint128(2) << 120) / m;
-        for (uint64 k = 1; power; k += 2, power /= m * m) sum += power / k;
-        const int excess = width(sum) - 53;
-        table[std::min<uint64>(i, 255)] = encode<double>(Number<uint64>{false, excess - 120, uint64(sum >> excess)});
-    }
-    return table;
-}();
-constexpr softdouble reciprocal(int i) { return softdouble(256.0 / (256 + i + (i == 255))); }
-
 // 2^e; 0 below -1022, infinity above 1023
 constexpr softdouble powerOfTwo(int e) {
     return softdouble::fromBits(static_cast<uint64>(std::clamp(e + 1023, 0, 2047)) << 52);
@@ -420,7 +389,7 @@ SoftFloat<Native> exponential(SoftFloat<Native> x) {
                                 0x1.62e42fefa39f1p-1 / scale,  1 / scale};
         p = polynomial(f, c);
     }
-    return SoftFloat<Native>(powerOfTwo(k >> 6) * softdouble(scale) * softdouble::fromBits(powersOfTwo[k & 63]) * p);
+    return SoftFloat<Native>(powerOfTwo(k >> 6) * softdouble(scale) * softdouble(tables::roots[2 * (k & 63)].hi) * p);
 }
 
 template <class Native>
@@ -435,9 +404,9 @@ SoftFloat<Native> logarithm(SoftFloat<Native> x) {
     constexpr uint64 low = (uint64(1) << lowBits) - 1;
     const int h = static_cast<int>(f.bits() >> lowBits & 255);
     const softdouble u = softdouble::fromBits((f.bits() & low) | one.bits()) - one;
-    softdouble t = u * reciprocal(h);
-    if (h == 255) t = t - softdouble(1.0 / 512);
-    const softdouble known = softdouble(0x1.62e42fefa39efp-1) * softdouble(e) + logarithms[h], z = t * t;
+    softdouble t = u * softdouble(tables::logs[2 * h + 1]);
+    if (h == 255) t = t - softdouble(1.0 / 512);  // the table counts it from the next power of two
+    const softdouble known = softdouble(tables::ln2.hi) * softdouble(e) + softdouble(tables::logs[2 * h]), z = t * t;
 
     if constexpr (sizeof(Native) == 4) {
         return softfloat(known + z * t / 3 - z / 2 + t);
