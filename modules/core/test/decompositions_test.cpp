@@ -120,27 +120,49 @@ TEST(Decompositions, LeastSquares) {
     EXPECT_TRUE(near(Mat_<double>{{1, 2, 3}, {4, 5, 6}} * pseudo, Mat::eye(2, 2, KX_64F), 1e-14));
 }
 
-// A parabola far from 0, and directions of very different sizes: the small ones count as much.
-TEST(Decompositions, SmallColumnsInSinglePrecision) {
-    Mat_<float> a(201, 3), b(201, 1), x, inverse;
-    for (int i = 0; i < a.rows; i++) {
-        const float t = 10.f * i, row[] = {1, t, t * t};
-        std::copy_n(row, 3, a[i]);
-        b(i, 0) = 3 + 0.5f * t + 0.001f * t * t;
+// Of directions of very different sizes the small ones count as much.
+TEST(Decompositions, SmallColumns) {
+    for (int type : {KX_32F, KX_64F}) {
+        const double small = type == KX_32F ? 0x1p-24 : 0x1p-60;
+        Mat unequal = Mat::eye(2, 2, type), opposite = unequal.clone(), x;
+        unequal.row(1) *= small;
+        opposite.row(1) *= 1 / small;
+        for (int method : {DECOMP_SVD, DECOMP_EIG}) {
+            EXPECT_EQ(invert(unequal, x, method), small);
+            EXPECT_TRUE(same(x, opposite));
+            EXPECT_TRUE(solve(unequal, Mat::eye(2, 2, type), x, method));
+            EXPECT_TRUE(same(x, opposite));
+        }
     }
-    const Mat expected = Mat_<float>{{3}, {0.5}, {0.001f}};
-    for (int method : {+DECOMP_SVD, DECOMP_SVD + 16, DECOMP_EIG + 16}) {
-        EXPECT_TRUE(solve(a, b, x, method));
-        EXPECT_TRUE(near(x, expected, 1e-4)) << method;
-    }
-    invert(a, inverse, DECOMP_SVD);
-    EXPECT_TRUE(near(inverse * b, expected, 1e-4));
-    invert(a.t(), inverse, DECOMP_SVD);
-    EXPECT_TRUE(near(inverse.t() * b, expected, 1e-4));
-    for (int method : {DECOMP_SVD, DECOMP_EIG}) {
-        EXPECT_EQ(invert(Mat_<float>{{1, 0}, {0, 0x1p-24}}, inverse, method), 0x1p-24);
-        EXPECT_TRUE(same(inverse, Mat_<float>{{1, 0}, {0, 0x1p24}}));
-    }
+}
+
+// Polynomials of times and places, in large and small units and far from 0.
+TEST(Decompositions, PowersOfNumbers) {
+    const struct {
+        double from, to;
+        int degree;
+    } cases[] = {{0, 6e7, 2}, {0, 1e-4, 2}, {0, 4000, 5}, {2e4, 6e4, 3}, {6e5, 6.0002e5, 1}};
+    for (int type : {KX_32F, KX_64F})
+        for (const auto& c : cases) {
+            Mat_<double> powers(41, c.degree + 1), terms(c.degree + 1, 2);
+            for (int k = 0; k <= c.degree; k++) {
+                terms(k, 0) = std::pow(c.to, -k);
+                terms(k, 1) = k * terms(k, 0);
+                for (int i = 0; i <= 40; i++) powers(i, k) = std::pow(c.from + (c.to - c.from) * i / 40, k);
+            }
+            Mat a, b, x;
+            powers.convertTo(a, type);
+            Mat(powers * terms).convertTo(b, type);
+            const double limit = type == KX_32F ? 2e-3 : 1e-9;
+            for (int method : {+DECOMP_SVD, DECOMP_SVD + 16, DECOMP_EIG + 16}) {
+                EXPECT_TRUE(solve(a, b, x, method));
+                EXPECT_TRUE(near(a * x, b, limit)) << type << " up to " << c.to << " method " << method;
+            }
+            invert(a, x, DECOMP_SVD);
+            EXPECT_TRUE(near(a * (x * b), b, limit));
+            invert(a.t(), x, DECOMP_SVD);
+            EXPECT_TRUE(near(a * (x.t() * b), b, limit));
+        }
 }
 
 // A line through years, whose squares need more digits than floats have.

@@ -227,16 +227,15 @@ void SVDecomp(InputArray src, OutputArray w, OutputArray u, OutputArray vt, int 
 
 // ---- Systems ----
 
-// Up to which size each of n singular values is nothing. In single precision that follows the columns of the matrix, or
-// its rows where there are fewer: rounding moves each by a share of its length, and values by what lies along their
-// vectors.
+// Up to which size each of n singular values is nothing. That follows the columns of the matrix, or its rows where
+// there are fewer: rounding moves each by a share of its length, and values by what lies along their vectors.
 template <class T>
 void findLimits(int n, const T* w, size_t wstride, const Vectors<T>& vectors, double* limits) {
     const double coarse = coarseLimit(n, w, wstride);
     std::fill_n(limits, n, coarse);
     int clear = 0;
     while (clear < n && std::abs(w[clear * wstride]) > coarse) clear++;
-    if (sizeof(T) == 8 || clear == n) return;
+    if (clear == n) return;
 
     std::vector<double> lengths(n);
     for (int i = 0; i < n; i++)
@@ -244,8 +243,8 @@ void findLimits(int n, const T* w, size_t wstride, const Vectors<T>& vectors, do
             const double part = double(w[i * wstride]) * vectors.at(i, j);
             lengths[j] += part * part;
         }
-    // More rotations round more.
-    const double share = std::max(2., std::sqrt(n) / 2) * std::numeric_limits<T>::epsilon();
+    // More rotations round more. Doubles, which have digits to spare, often bring the rounding of earlier steps.
+    const double share = (sizeof(T) == 8 ? 100 : std::max(2., std::sqrt(n) / 2)) * std::numeric_limits<T>::epsilon();
     for (int i = 0; i < n; i++) {
         double along = 0;
         for (int j = 0; j < n; j++) along += std::abs(vectors.at(i, j)) * std::sqrt(lengths[j]);

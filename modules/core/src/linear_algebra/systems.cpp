@@ -256,7 +256,7 @@ double invert(InputArray _src, OutputArray _dst, int method) {
         } else {
             KX_Check(src.rows == src.cols, "m == n");
             eigen(src, w, vt);
-            if (type == KX_32F && areCoarse(w.ptr<float>(), n)) {
+            if (type == KX_32F ? areCoarse(w.ptr<float>(), n) : areCoarse(w.ptr<double>(), n)) {
                 completeSymm(src = src.clone());
                 return invert(src, _dst, DECOMP_SVD);
             }
@@ -297,7 +297,7 @@ namespace {
 
 // By the vectors of the matrix, given transposed, or if it is symmetric by those of itself, unless they are too coarse.
 template <class T>
-bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric, bool normal) {
+bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
     const int n = a.rows, m = a.cols, nb = rhs.cols;
     const size_t next = a.step[0] / sizeof(T);
     AutoBuffer<T> v(size_t(n) * n + n);
@@ -305,7 +305,7 @@ bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric, bool normal)
     Vectors<T> left = {v.data(), size_t(n), 1};
     if (symmetric) {
         JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n);
-        if ((normal || sizeof(T) == 4) && areCoarse(w, n)) return false;
+        if (areCoarse(w, n)) return false;
     } else {
         JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n);
         left = {a.ptr<T>(), next, 1};
@@ -382,7 +382,7 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
         const auto solveIt = type == KX_32F ? solveByVectors<float> : solveByVectors<double>;
-        if (solveIt(a, rhs, x, normal || method == DECOMP_EIG, normal)) return true;
+        if (solveIt(a, rhs, x, normal || method == DECOMP_EIG)) return true;
         if (!normal) completeSymm(src = src.clone());
         return solve(src, given, x, DECOMP_SVD);
     }
