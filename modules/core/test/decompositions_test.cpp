@@ -154,7 +154,8 @@ TEST(Decompositions, PowersOfNumbers) {
             powers.convertTo(a, type);
             Mat(powers * terms).convertTo(b, type);
             const double limit = type == KX_32F ? 2e-3 : 1e-9;
-            for (int method : {+DECOMP_SVD, DECOMP_SVD + 16, DECOMP_EIG + 16}) {
+            for (int method : {+DECOMP_SVD, DECOMP_LU + 16, DECOMP_CHOLESKY + 16, DECOMP_QR + 16, DECOMP_SVD + 16,
+                               DECOMP_EIG + 16}) {
                 EXPECT_TRUE(solve(a, b, x, method));
                 EXPECT_TRUE(near(a * x, b, limit)) << type << " up to " << c.to << " method " << method;
             }
@@ -178,11 +179,20 @@ TEST(Decompositions, NormalEquations) {
     }
     // Places on a map are such years for doubles.
     const Mat places = Mat_<double>{{600000, 1}, {600010, 1}, {600020, 1}}, line = Mat_<double>{{0.5}, {3}};
-    for (int method : {DECOMP_SVD, DECOMP_EIG}) {
+    for (int method : {DECOMP_QR, DECOMP_SVD, DECOMP_EIG}) {
         Mat x;
         EXPECT_TRUE(solve(places, places * line, x, method | DECOMP_NORMAL));
-        EXPECT_TRUE(near(x.row(0), line.row(0), 1e-6)) << method;
+        EXPECT_TRUE(near(x.row(0), line.row(0), 1e-9)) << method;
     }
+    // Columns that depend on each other have no solution, or one that fits.
+    for (double unit : {1e-3, 1., 1e4})
+        for (int method : {DECOMP_LU, DECOMP_CHOLESKY, DECOMP_QR}) {
+            Mat dependent = matrix(30, 3, KX_64F) * unit, x;
+            dependent.col(2) = dependent.col(0) + dependent.col(1);
+            const Mat b = dependent.col(0) / unit;
+            const bool found = solve(dependent, b, x, method | DECOMP_NORMAL);
+            EXPECT_TRUE(near(dependent * x, found ? b : b * 0, 1e-12)) << unit << " " << method;
+        }
 }
 
 TEST(Decompositions, SingularAndNearlySo) {

@@ -146,9 +146,11 @@ struct Scales {
             least = std::min(least, rows[i] * cols[i]);
             most = std::max(most, rows[i] * cols[i]);
         }
-        // Rounding is squared in a covariance, but not in the samples of a tall matrix.
-        const double farthest = sizeof(T) == 4 ? 0x1p36 : 0x1p52;
-        return found && most <= least * (a.rows > a.cols ? std::sqrt(farthest) : farthest) &&
+        // Rounding is squared in a covariance, but not in the samples of a tall matrix. There no column from 1 on is
+        // taken for rounding: ones may stand beside fourth powers.
+        const bool isTall = a.rows > a.cols, isFloat = sizeof(T) == 4;
+        const double farthest = isTall ? (isFloat ? 0x1p18 : 0x1p45) : (isFloat ? 0x1p36 : 0x1p52);
+        return found && most <= std::max(least * farthest, isTall ? 1. : 0.) &&
                most <= 1. / std::numeric_limits<T>::min();
     }
 
@@ -185,11 +187,12 @@ double ratio(const Mat& w) {
     return std::abs(*largest) > 0 ? std::abs(*smallest / *largest) : 0;
 }
 
-// Whether some eigenvalues are so small that only singular values, which are more exact, tell them from 0.
+// Whether some eigenvalues are so small that only singular values, which are more exact, tell them from 0. Those of
+// normal equations are squares, which have lost half of their digits long before, and may be 0 by rounding.
 template <class T>
-bool areCoarse(const T* w, int n) {
-    const double limit = coarseLimit(n, w, 1);
-    return std::any_of(w, w + n, [=](T value) { return value != 0 && std::abs(value) <= limit; });
+bool areCoarse(const T* w, int n, bool squared = false) {
+    const double limit = coarseLimit(n, w, 1) / (squared ? std::sqrt(std::numeric_limits<T>::epsilon()) : 1);
+    return std::any_of(w, w + n, [=](T value) { return (squared || value != 0) && std::abs(value) <= limit; });
 }
 
 // What brings a matrix to the size of 1, if the squares of its elements are too far from that for what follows; else 1.
@@ -295,23 +298,69 @@ double invert(InputArray _src, OutputArray _dst, int method) {
 
 namespace {
 
-// By the vectors of the matrix, given transposed, or if it is symmetric by those of itself, unless they are too coarse.
+enum class Kind { Any, Symmetric, Squared };
+
+// By the singular vectors of a matrix given transposed, or by the eigenvectors of a symmetric one, unless its
+// eigenvalues are too coarse.
 template <class T>
-bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
+bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, Kind kind) {
     const int n = a.rows, m = a.cols, nb = rhs.cols;
     const size_t next = a.step[0] / sizeof(T);
     AutoBuffer<T> v(size_t(n) * n + n);
     T* const w = v.data() + size_t(n) * n;
     Vectors<T> left = {v.data(), size_t(n), 1};
-    if (symmetric) {
-        JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n);
-        if (areCoarse(w, n)) return false;
-    } else {
+    if (kind == Kind::Any) {
         JacobiSVDImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), m, n, n);
         left = {a.ptr<T>(), next, 1};
+    } else {
+        JacobiImpl_(a.ptr<T>(), a.step, w, v.data(), n * sizeof(T), n);
+        if (areCoarse(w, n, kind == Kind::Squared)) return false;
     }
     backSubstKernel<T>(m, n, w, 1, left, v.data(), n, rhs.ptr<T>(), rhs.step[0] / sizeof(T), nb, x.ptr<T>(),
                        x.step[0] / sizeof(T));
+    return true;
+}
+bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, Kind kind) {
+    return a.depth() == KX_32F ? solveByVectors<float>(a, rhs, x, kind) : solveByVectors<double>(a, rhs, x, kind);
+}
+
+// The least squares of a tall system of doubles, by reflections. False if its columns depend on each other, as far as
+// numbers of the type of x can tell.
+bool solveTall(const Mat& src, const Mat& rhs, Mat& x) {
+    const int m = src.rows, n = src.cols;
+    Mat a = src.clone(), b = rhs.clone();
+    Scales scales;
+    if (!decomposeScaled(a, b, DECOMP_QR, scales)) return false;
+    const double least =
+        std::max(n * (x.depth() == KX_32F ? smallestPivot<float> : smallestPivot<double>), m * DBL_EPSILON);
+    for (int i = 0; i < n; i++)  // what the columns before it have left of each
+        if (std::abs(a.at<double>(i, i)) < least * norm(a.col(i).rowRange(0, i + 1))) return false;
+    b.rowRange(0, n).convertTo(x, x.type());
+    return true;
+}
+
+// The least squares of a tall system by its normal equations, a' * a * x = a' * b. Squares cost half of the digits:
+// where too few are left, the system itself is solved.
+bool solveNormal(Mat a, Mat b, Mat& x, int method) {
+    const bool byVectors = method == DECOMP_SVD || method == DECOMP_EIG;
+    if (!byVectors && a.depth() == KX_32F) {
+        a.convertTo(a, KX_64F);
+        b.convertTo(b, KX_64F);
+    }
+    if (method == DECOMP_QR && solveTall(a, b, x)) return true;
+
+    const double factor = factorFor(a);
+    Mat scaled, squares, products;
+    factor == 1 ? void(scaled = a) : a.convertTo(scaled, a.type(), factor);
+    mulTransposed(scaled, squares, true);
+    gemm(scaled, b, 1, noArray(), 0, products, GEMM_1_T);
+    if (byVectors) {
+        if (!solveByVectors(squares, products, x, Kind::Squared)) solve(scaled, b, x, DECOMP_SVD);
+        if (factor != 1) x.convertTo(x, x.type(), factor);
+        return true;
+    }
+    if (!decompose(squares, products, method)) return method != DECOMP_QR && solveTall(a, b, x);
+    products.convertTo(x, x.type(), factor);
     return true;
 }
 
@@ -319,8 +368,8 @@ bool solveByVectors(Mat& a, const Mat& rhs, Mat& x, bool symmetric) {
 
 bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
     Mat src = _src.getMat(), rhs = _src2.getMat();
-    const int type = src.type();
-    const bool is_normal = method & DECOMP_NORMAL;
+    const int type = src.type(), m = src.rows, n = src.cols, nb = rhs.cols;
+    const bool normalWanted = method & DECOMP_NORMAL;
     KX_Check(type == rhs.type() && (type == KX_32F || type == KX_64F),
              "type == _src2.type() && (type == KX_32F || type == KX_64F)");
     method &= ~DECOMP_NORMAL;
@@ -328,72 +377,50 @@ bool solve(InputArray _src, InputArray _src2, OutputArray _dst, int method) {
                   method == DECOMP_LU || method == DECOMP_SVD || method == DECOMP_EIG || method == DECOMP_CHOLESKY ||
                       method == DECOMP_QR,
                   "Unsupported method, see #DecompTypes");
-    KX_Assert((method != DECOMP_LU && method != DECOMP_CHOLESKY) || is_normal || src.rows == src.cols);
+    const bool byElimination = method == DECOMP_LU || method == DECOMP_CHOLESKY;
+    KX_Check(!byElimination || normalWanted || m == n,
+             "(method != DECOMP_LU && method != DECOMP_CHOLESKY) || is_normal || src.rows == src.cols");
     KX_Assert(src.dims <= 2 && rhs.dims <= 2);
     KX_Assert(src.rows == rhs.rows);
-    const int m = src.rows, n = src.cols, nb = rhs.cols;
-    const bool byElimination = method == DECOMP_LU || method == DECOMP_CHOLESKY;
-    const bool normal = is_normal && m != n;
     KX_Require(m >= n, Error::BadArgument, "The function can not solve under-determined linear systems");
-    KX_Assert(method != DECOMP_EIG || normal || m == n);
-    // The normal equations of a square system have its own solution, which costs fewer digits.
-    if (is_normal && !normal && (method == DECOMP_CHOLESKY || method == DECOMP_EIG) && !isSymmetric(src))
-        method = method == DECOMP_EIG ? DECOMP_SVD : DECOMP_LU;
+    KX_Check(method != DECOMP_EIG || normalWanted || m == n, "method != DECOMP_EIG || normal || m == n");
 
     Mat x = createOutput(_dst, n, nb, type, {&src, &rhs});
     if (x.empty()) return true;
     bool regular = true;
-    if (byElimination && !is_normal && n <= 3 && nb == 1) {
+    if (normalWanted && m > n) {
+        regular = solveNormal(src, rhs, x, method);
+        if (!regular) x = Scalar();
+        return regular;
+    }
+    if (byElimination && !normalWanted && n <= 3 && nb == 1) {
         regular = type == KX_32F ? solveSmall<float>(src, rhs, x) : solveSmall<double>(src, rhs, x);
         if (!regular) x = Scalar();
         return regular;
     }
-
-    if (normal && type == KX_32F && (byElimination || method == DECOMP_QR)) {  // floats lose digits with the squares
-        Mat found;
-        src.convertTo(src, KX_64F);
-        rhs.convertTo(rhs, KX_64F);
-        regular = solve(src, rhs, found, method | DECOMP_NORMAL);
-        found.convertTo(x, type);
-        return regular;
-    }
-
-    const double factor = normal ? factorFor(src) : 1;
-    if (factor != 1) {
-        Mat scaled;
-        src.convertTo(scaled, type, factor);
-        regular = solve(scaled, rhs, x, method | DECOMP_NORMAL);
-        x.convertTo(x, type, factor);
-        return regular;
-    }
+    // A square system has the solution of its normal equations, with more digits. It needn't be symmetric.
+    if (normalWanted && (method == DECOMP_CHOLESKY || method == DECOMP_EIG) && !isSymmetric(src))
+        method = method == DECOMP_EIG ? DECOMP_SVD : DECOMP_LU;
 
     AutoBuffer<double> room;
-    const Mat given = rhs;
     Mat a;
-    if (normal) {
-        mulTransposed(src, a, true);
-        Mat product;
-        gemm(src, rhs, 1, noArray(), 0, product, GEMM_1_T);
-        rhs = product;
-    } else if (method == DECOMP_SVD) {
+    if (method == DECOMP_SVD)
         transpose(src, a);
-    } else {
+    else
         a = copied(src, room);
-    }
     if (method == DECOMP_SVD || method == DECOMP_EIG) {
-        const auto solveIt = type == KX_32F ? solveByVectors<float> : solveByVectors<double>;
-        if (solveIt(a, rhs, x, normal || method == DECOMP_EIG)) return true;
-        if (!normal) completeSymm(src = src.clone());
-        return solve(src, given, x, DECOMP_SVD);
+        if (solveByVectors(a, rhs, x, method == DECOMP_SVD ? Kind::Any : Kind::Symmetric)) return true;
+        completeSymm(src = src.clone());
+        return solve(src, rhs, x, DECOMP_SVD);
     }
     // In place: the first rows of the right-hand side become the solution.
-    Mat b = rhs.rows == n ? x : Mat(rhs.rows, nb, type);
+    Mat b = m == n ? x : Mat(m, nb, type);
     copyRows(rhs, b);
     regular = decompose(a, b, method);
     if (!regular) {
-        normal ? mulTransposed(src, a, true) : copyRows(src, a);
+        copyRows(src, a);
         copyRows(rhs, b);
-        if (is_normal && !normal && method == DECOMP_CHOLESKY) method = DECOMP_LU;  // it needn't be definite
+        if (normalWanted && method == DECOMP_CHOLESKY) method = DECOMP_LU;  // it needn't be definite
         Scales scales;
         regular = decomposeScaled(a, b, method, scales);
     }
