@@ -341,6 +341,44 @@ TEST(Drawing, ShowsSinglePixelsWhenSmooth) {
     }
 }
 
+// Rings on maps end where they begin.
+TEST(Drawing, HasNoKnotsWhereAPlaceComesAgain) {
+    using Points = std::vector<Point>;
+    const Points ring = {{10, 10}, {40, 14}, {30, 40}};
+    const Points again = {{10, 10}, {10, 10}, {40, 14}, {30, 40}, {30, 40}, {30, 40}, {10, 10}, {10, 10}};
+    const std::function<void(Mat&, const Points&, int)> cases[] = {
+        [](Mat& m, const Points& points, int thickness) {
+            drawContours(m, std::vector<Points>{points}, 0, white, thickness, LINE_ANTIALIASED);
+        },
+        [](Mat& m, const Points& points, int thickness) {
+            KxMemStorage* storage = kxCreateMemStorage(0);
+            KxSeq* const contour = kxCreateSeq(KX_32SC2 | 1 << 12 | 1 << 14, sizeof(KxSeq), sizeof(Point), storage);
+            for (const Point& p : points) kxSeqPush(contour, &p);
+            KxMatND image = kxMatND(m);
+            kxDrawContours(&image, contour, {{255}}, {}, 0, thickness, LINE_ANTIALIASED, {0, 0});
+            kxReleaseMemStorage(&storage);
+        },
+        [](Mat& m, const Points& points, int thickness) {
+            if (thickness == FILLED)
+                fillPoly(m, points, white, LINE_ANTIALIASED);
+            else
+                polylines(m, points, true, white, thickness, LINE_ANTIALIASED);
+        },
+        [](Mat& m, const Points& points, int thickness) {
+            if (thickness == FILLED)
+                fillConvexPoly(m, points, white, LINE_ANTIALIASED);
+            else  // an open line that comes back
+                polylines(m, points, points.size() == 3, white, thickness, LINE_ANTIALIASED);
+        },
+    };
+    for (const int thickness : {1, 2, 5, int(FILLED)})
+        for (const auto& draw : cases)
+            EXPECT_LE(norm(drawn({60, 50}, [&](Mat& m) { draw(m, again, thickness); }),
+                           drawn({60, 50}, [&](Mat& m) { draw(m, ring, thickness); }), NORM_INF),
+                      2)
+                << thickness << ' ' << &draw - cases;
+}
+
 namespace {
 
 // Fills what an odd number of edges has on its left. On an edge itself the pixel stays as it is in `filled`.

@@ -64,11 +64,8 @@ void drawConnectedLine(const Canvas& canvas, Point2l p1, Point2l p2, int connect
 void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2);
 void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2);
 
-enum Caps { CapAtStart = 1, CapAtEnd = 2 };  // round ends of thick lines
-// Takes references: vectors would wait for points that arrive in registers.
-void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, int thickness, int lineType, int caps,
-                int shift);
-void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
+// Thick lines are round at each point, but at the first one only if the line begins there: a closed one comes back.
+void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool begins, int thickness, int lineType,
                   int shift);
 
 void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, int lineType, int shift);
@@ -99,9 +96,6 @@ void drawCircle(const Canvas& canvas, Point2l center, int64 radius, bool filled)
 // With a corner every `delta` degrees; for 0, with as many as it takes.
 void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
                  int thickness, int lineType, int delta = 0);
-
-// Each line from one point to the next has a round end only.
-void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType);
 
 // Points as they come from callers.
 inline int countPoints(const Mat& list, const char* function) {
@@ -143,5 +137,14 @@ inline bool areGiven(const Point* const* pts, const int* npts, int count) {
     return true;
 }
 inline std::vector<Point2l> widened(const Point* points, int count) { return {points, points + count}; }
+// Smooth outlines would get a knot where a place comes several times in a row.
+inline void removeRepeats(std::vector<Point2l>& points) {
+    points.erase(std::unique(points.begin(), points.end()), points.end());
+}
+// Contours come back to their first point, also when filled: a smooth outline has a faint dot there.
+inline void closeContour(std::vector<Point2l>& points) {
+    removeRepeats(points);
+    if (points.size() == 1 || points.back() != points[0]) points.push_back(points[0]);
+}
 
 }  // namespace kx

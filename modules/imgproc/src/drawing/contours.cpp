@@ -5,12 +5,6 @@
 
 namespace kx {
 
-void drawContour(const Canvas& canvas, std::span<const Point2l> points, int thickness, int lineType) {
-    if (lineType >= LINE_ANTIALIASED && thickness <= 1 && isDot(points)) lineType = LINE_8;
-    for (size_t i = 1; i < points.size(); i++)
-        drawStroke(canvas, points[i - 1], points[i], thickness, lineType, CapAtEnd, 0);
-}
-
 void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int contourIdx, const Scalar& color,
                   int thickness, int lineType, InputArray _hierarchy, int maxLevel, Point offset) {
     const Mat image = _image.getMat(), hierarchy = _hierarchy.getMat();
@@ -61,9 +55,9 @@ void drawContours(InputOutputArray _image, InputArrayOfArrays _contours, int con
     for (const Mat& contour : chosen) {
         std::vector<Point2l> points = widened(contour.ptr<Point>(), contour.checkVector(2, KX_32S));
         for (Point2l& p : points) p = p + Point2l(offset);
-        points.push_back(points[0]);  // also when filled: a smooth outline has a dot there
+        closeContour(points);
         if (thickness >= 0)
-            drawContour(canvas, points, thickness, lineType);
+            drawPolyline(canvas, points, false, thickness, lineType, 0);
         else
             polygons.add(points, 0);
     }

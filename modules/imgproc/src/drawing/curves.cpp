@@ -108,7 +108,7 @@ void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle
     if (points.size() == 1) points.push_back(points[0]);
 
     if (thickness >= 0) {
-        drawPolyline(canvas, points, false, thickness, lineType, XY_SHIFT);
+        drawPolyline(canvas, points, true, thickness, lineType, XY_SHIFT);
     } else if (int64(arcEnd) - arcStart >= 360) {
         fillConvexPolygon(canvas, points, lineType, XY_SHIFT);
     } else if (arcStart != arcEnd) {

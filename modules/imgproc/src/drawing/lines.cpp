@@ -267,7 +267,10 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
 
 // ---- Lines of any width ----
 
-void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, int thickness, int lineType, int caps,
+namespace {
+
+// Takes references: vectors would wait for points that arrive in registers.
+void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, bool begins, int thickness, int lineType,
                 int shift) {
     const int64 unit = int64(1) << (XY_SHIFT - shift);
     const Point2l p1(from.x * unit, from.y * unit), p2(to.x * unit, to.y * unit);
@@ -298,21 +301,22 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, in
         else  // at the ends of thin lines, four corners look round, but not in a dot
             drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType, thickness < 5 && p1 != p2 ? 90 : 0);
     };
-    if (caps & CapAtStart) drawCap(p1);
-    if (caps & CapAtEnd) drawCap(p2);
+    if (begins) drawCap(p1);
+    drawCap(p2);
 }
 
-void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool closed, int thickness, int lineType,
+}  // namespace
+
+void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool begins, int thickness, int lineType,
                   int shift) {
-    if (points.empty()) return;
     KX_AssertIn("PolyLine", 0 <= shift && shift <= XY_SHIFT && thickness >= 0);
-    if (lineType >= LINE_ANTIALIASED && thickness <= 1 && isDot(points)) lineType = LINE_8;
-    if (closed) drawStroke(canvas, points.back(), points[0], thickness, lineType, CapAtEnd, shift);
+    const bool smooth = lineType >= LINE_ANTIALIASED, smoothDot = smooth && isDot(points);
+    if (smoothDot && thickness <= 1) lineType = LINE_8;
     for (size_t i = 1; i < points.size(); i++) {
-        const bool begins = i == 1 && !closed;
-        if (begins || points[i] != points[i - 1])  // a place that comes twice would get a knot
-            drawStroke(canvas, points[i - 1], points[i], thickness, lineType, begins ? CapAtStart | CapAtEnd : CapAtEnd,
-                       shift);
+        // Smooth lines would get a knot where a place comes several times in a row; dots are nothing else.
+        if (smooth && points[i] == points[i - 1] && !(smoothDot && i == 1)) continue;
+        drawStroke(canvas, points[i - 1], points[i], begins, thickness, lineType, shift);
+        begins = false;
     }
 }
 
@@ -321,7 +325,7 @@ void line(InputOutputArray _img, Point pt1, Point pt2, const Scalar& color, int 
     KX_Assert(0 < thickness && thickness <= MAX_THICKNESS);
     KX_Assert(0 <= shift && shift <= XY_SHIFT);
     const Point2l ends[] = {pt1, pt2};
-    drawPolyline(Canvas(img, color), ends, false, thickness, fittingLineType(lineType, img), shift);
+    drawPolyline(Canvas(img, color), ends, true, thickness, fittingLineType(lineType, img), shift);
 }
 
 void arrowedLine(InputOutputArray img, Point pt1, Point pt2, const Scalar& color, int thickness, int lineType,
@@ -343,8 +347,17 @@ void polylines(InputOutputArray _img, const Point* const* pts, const int* npts, 
              "pts && npts && ncontours >= 0 && 0 <= thickness && thickness <= MAX_THICKNESS && 0 <= shift && "
              "shift <= XY_SHIFT");
     const Canvas canvas(img, color);
-    for (int i = 0; i < ncontours; i++)
-        drawPolyline(canvas, widened(pts[i], npts[i]), isClosed, thickness, fittingLineType(lineType, img), shift);
+    lineType = fittingLineType(lineType, img);
+    for (int i = 0; i < ncontours; i++) {
+        std::vector<Point2l> points = widened(pts[i], npts[i]);
+        if (points.empty()) continue;
+        if (isClosed) {  // rings on maps end where they begin
+            while (points.size() > 1 && points.back() == points[0]) points.pop_back();
+            points.insert(points.begin(), points.back());
+        }
+        const bool comesBack = isClosed || (points.back() == points[0] && !isDot(points));
+        drawPolyline(canvas, points, !comesBack, thickness, lineType, shift);
+    }
 }
 
 void polylines(InputOutputArray img, InputArrayOfArrays _pts, bool isClosed, const Scalar& color, int thickness,

@@ -149,7 +149,10 @@ void fillConvexPoly(InputOutputArray _img, const Point* pts, int npts, const Sca
     const Mat img = _img.getMat();
     if (!pts || npts <= 0) return;
     KX_Assert(0 <= shift && shift <= XY_SHIFT);
-    fillConvexPolygon(Canvas(img, color), widened(pts, npts), fittingLineType(lineType, img), shift);
+    lineType = fittingLineType(lineType, img);
+    std::vector<Point2l> points = widened(pts, npts);
+    if (lineType >= LINE_ANTIALIASED) removeRepeats(points);
+    fillConvexPolygon(Canvas(img, color), points, lineType, shift);
 }
 
 void fillConvexPoly(InputOutputArray img, InputArray _points, const Scalar& color, int lineType, int shift) {
@@ -167,7 +170,11 @@ void fillPoly(InputOutputArray _img, const Point* const* pts, const int* npts, i
              "pts && npts && ncontours >= 0 && 0 <= shift && shift <= XY_SHIFT");
     const Canvas canvas(img, color);
     PolygonFill polygons(canvas, fittingLineType(lineType, img));
-    for (int i = 0; i < ncontours; i++) polygons.add(widened(pts[i], npts[i]), shift, offset);
+    for (int i = 0; i < ncontours; i++) {
+        std::vector<Point2l> points = widened(pts[i], npts[i]);
+        removeRepeats(points);
+        polygons.add(points, shift, offset);
+    }
     polygons.fill();
 }
 

@@ -10,15 +10,15 @@ void drawRectangle(const Mat& img, Point2l a, Point2l b, const Scalar& color, in
     KX_AssertIn("rectangle", 0 <= shift && shift <= XY_SHIFT);
     const Canvas canvas(img, color, "rectangle");
     lineType = fittingLineType(lineType, img);
-    const Point2l corners[] = {a, {b.x, a.y}, b, {a.x, b.y}};
+    const Point2l corners[] = {{a.x, b.y}, a, {b.x, a.y}, b, {a.x, b.y}};
     if (thickness >= 0) {
-        drawPolyline(canvas, corners, true, thickness, lineType, shift);
+        drawPolyline(canvas, corners, false, thickness, lineType, shift);
     } else if (shift == 0 && lineType < LINE_ANTIALIASED) {
         const int64 last = std::min(std::max(a.y, b.y), canvas.height() - 1);
         for (int64 y = std::max<int64>(std::min(a.y, b.y), 0); y <= last; y++)
             canvas.fill(y, std::min(a.x, b.x), std::max(a.x, b.x));
     } else {
-        fillConvexPolygon(canvas, corners, lineType, shift);
+        fillConvexPolygon(canvas, std::span(corners).subspan(1), lineType, shift);
     }
 }
 

@@ -152,7 +152,7 @@ void putText(InputOutputArray _img, const String& text, Point org, int fontFace,
                 glyph++;
                 continue;
             }
-            if (stroke.size() > 1) drawPolyline(canvas, stroke, false, thickness, lineType, XY_SHIFT);
+            if (stroke.size() > 1) drawPolyline(canvas, stroke, true, thickness, lineType, XY_SHIFT);
             stroke.clear();
             if (*glyph == 0) break;
         }

@@ -153,9 +153,12 @@ void kxDrawContours(KxArr* imagearr, KxSeq* contour, KxScalar externalColor, KxS
             }
         }
         for (Point2l& p : points) p = p + Point2l(offset.x, offset.y);
-        if (closed && !points.empty()) points.push_back(points[0]);
+        if (closed && !points.empty())
+            closeContour(points);
+        else if (thickness < 0)
+            removeRepeats(points);
         if (thickness >= 0)
-            drawContour(seq->flags & holeFlag ? hole : external, points, thickness, lineType);
+            drawPolyline(seq->flags & holeFlag ? hole : external, points, false, thickness, lineType, 0);
         else
             polygons.add(points, 0);
         if (single && it.node && it.level == 0) break;  // what follows the first one isn't asked for
