@@ -517,15 +517,22 @@ TEST(Drawing, UsesTheColorInEveryType) {
         for (int cn = 1; cn <= 4; cn++) {
             const int type = KX_MAKETYPE(depth, cn);
             const Scalar color(100, 30, 77, 5);
-            const auto draw = [](Mat& m, const Scalar& s) {
-                line(m, {2, 3}, {30, 20}, s, 3);
-                circle(m, {20, 10}, 6, s);
-                rectangle(m, {25, 1}, {38, 9}, s, FILLED, LINE_8);
-                line(m, {0, 24}, {39, 12}, s, 1, m.depth() == KX_8U ? LINE_8 : LINE_ANTIALIASED);
+            // Only bytes in 1, 3 or 4 channels can be smooth.
+            const LineTypes lineType = depth == KX_8U && cn != 2 ? LINE_8 : LINE_ANTIALIASED;
+            const auto draw = [](Mat& m, const Scalar& s, int lineType) {
+                const std::vector<std::vector<Point>> triangle = {{{30, 12}, {38, 14}, {33, 23}}};
+                line(m, {2, 3}, {30, 20}, s, 3, lineType);
+                line(m, {0, 24}, {39, 12}, s, 1, lineType);
+                circle(m, {20, 10}, 6, s, 1, lineType);
+                ellipse(m, {8, 18}, {7, 3}, 20, 0, 360, s, FILLED, lineType);
+                rectangle(m, {25, 1}, {38, 9}, s, FILLED, lineType);
+                fillPoly(m, triangle, s, lineType, 1);
+                drawContours(m, triangle, 0, s, 1, lineType);
+                putText(m, "a", {20, 20}, FONT_PLAIN, 1, s, 1, lineType);
             };
             Mat m(25, 40, type, Scalar(0)), expected = m.clone();
-            draw(m, color);
-            expected.setTo(color, drawn({40, 25}, [&](Mat& mask) { draw(mask, white); }));
+            draw(m, color, lineType);
+            expected.setTo(color, drawn({40, 25}, [&](Mat& mask) { draw(mask, white, LINE_8); }));
             EXPECT_TRUE(same(m, expected)) << typeToString(type);
         }
 }

@@ -42,9 +42,12 @@ public:
     const Ink ink;
 };
 
-// Smooth lines need bytes.
+inline bool canBeSmooth(const Mat& image) {
+    const int cn = image.channels();
+    return image.depth() == KX_8U && (cn == 1 || cn == 3 || cn == 4);
+}
 inline int fittingLineType(int lineType, const Mat& image) {
-    return lineType == LINE_ANTIALIASED && image.depth() != KX_8U ? int(LINE_8) : lineType;
+    return lineType == LINE_ANTIALIASED && !canBeSmooth(image) ? int(LINE_8) : lineType;
 }
 
 // Smooth lines cover pixels by their length. Where they have none, a single pixel takes their place.

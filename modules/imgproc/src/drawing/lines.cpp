@@ -218,7 +218,7 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
                                         203, 206, 209, 211, 214, 218, 221, 224, 227, 231, 235, 238, 242, 246, 250, 254};
     const Mat& img = canvas.image;
     const int cn = img.channels();
-    if (img.depth() != KX_8U || (cn != 1 && cn != 3 && cn != 4)) {
+    if (!canBeSmooth(img)) {  // still asked for by line types without a name
         const auto whole = [](Point2l p) { return Point2l(p.x >> XY_SHIFT, p.y >> XY_SHIFT); };
         drawConnectedLine(canvas, whole(p1), whole(p2), 8);
         return;
