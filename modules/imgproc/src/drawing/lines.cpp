@@ -100,19 +100,21 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
     pixelBytes = static_cast<int>(img.elemSize());
     if (aside.end - aside.begin > along.end - along.begin) std::swap(along, aside);
 
-    // Of all steps, `extra` ones lead aside. With 4 neighbours these don't lead along.
+    // Of all steps, `extra` ones lead aside; with 4 neighbours these don't lead along. Each step takes 2 * extra from
+    // the error term. Where that was below 0, the step leads aside and adds 2 * steps, which spreads them evenly.
     const bool isDiagonal = connectivity == 8;
     int64 extra = aside.end - aside.begin, steps = along.end - along.begin + (isDiagonal ? 0 : extra);
     int64 error = steps - 2 * extra;
-    // How many steps it takes to get so far, if `some` of all lead there.
-    const auto count = [&](int64 distance, int64 some, int64 phase) {
-        return static_cast<int64>((static_cast<__int128>(2 * steps) * (distance - 1) + phase) / (2 * some)) + 1;
+    // The nth of `some` steps that are spread so, of which the first has `wait` / (2 * some) others before it.
+    const auto findStep = [&](int64 nth, int64 some, int64 wait) {
+        return static_cast<int64>((static_cast<__int128>(2 * steps) * (nth - 1) + wait) / (2 * some)) + 1;
     };
+    // How many steps it takes to get so far.
+    const auto stepsAside = [&](int64 distance) { return findStep(distance, extra, 2 * extra + error); };
     const auto stepsAlong = [&](int64 distance) {
-        const int64 some = steps - extra;
-        return isDiagonal ? distance : count(distance, some, 2 * some - error - 1);
+        const int64 others = steps - extra;
+        return isDiagonal ? distance : findStep(distance, others, 2 * others - error - 1);
     };
-    const auto stepsAside = [&](int64 distance) { return count(distance, extra, 2 * extra + error); };
 
     // The part before the image is skipped, not cut off: the line keeps to its pixels.
     int64 skipped = 0;
@@ -120,9 +122,9 @@ LineIterator::LineIterator(const Mat& img, Point pt1, Point pt2, int connectivit
     if (aside.begin < 0) skipped = std::max(skipped, stepsAside(-aside.begin));
     int64 left = steps - skipped + 1;
     if (skipped > 0) {
-        const __int128 sum = static_cast<__int128>(2 * extra) * skipped;
-        const int64 moved = static_cast<int64>((sum + steps - 1) / (2 * steps));
-        error += static_cast<int64>(static_cast<__int128>(2 * steps) * moved - sum);
+        const __int128 taken = static_cast<__int128>(2 * extra) * skipped;
+        const int64 moved = static_cast<int64>((taken + steps - 1) / (2 * steps));
+        error += static_cast<int64>(static_cast<__int128>(2 * steps) * moved - taken);
         aside.begin += moved;
         along.begin += isDiagonal ? skipped : skipped - moved;
         if (along.begin >= along.size || aside.begin >= aside.size) return;
@@ -227,13 +229,15 @@ void drawSmoothLine(const Canvas& canvas, Point2l p1, Point2l p2) {
     const Steps steps(canvas, p1, p2);
     const int64 slopeIndex = (steps.aside < 0 ? ~(steps.aside >> 11) : steps.aside >> 11) & 63;
     const int slope = slopeIndex >= 32 ? 256 : bySlope[slopeIndex];
-    // The weights near the ends, which lie within a pixel; by the distances to the first and the last, up to two steps.
-    const int i = steps.from.x >> 9 & 120, j = steps.to.x >> 9 & 120, half = slope * 128;
-    const int short_ = (((j - i) & 120) + 4) * slope >> 8;
-    const int fromStart = (124 - i) * slope, toEnd = (j + 4) * slope;
-    const int weights[3][3] = {{0, short_, fromStart >> 8},
-                               {short_, (j - i + 132) * slope >> 8, (fromStart + half) >> 8},
-                               {toEnd >> 8, (toEnd + half) >> 8, slope}};
+    // A step draws what lies less than a pixel before and behind it, in 1/128 of a pixel: 2 * 128, but less near the
+    // ends. `from` and `to` tell where in their pixels these lie, in whole sixteenths; 4 more is the middle of one.
+    const int from = steps.from.x >> 9 & 120, to = steps.to.x >> 9 & 120;
+    const auto weigh = [slope](int length) { return length * slope >> 8; };
+    const int whole = weigh(to - from + 4);  // a line within a pixel
+    // By the distances to the first and the last step, up to 2.
+    const int weights[3][3] = {{0, whole, weigh(124 - from)},
+                               {whole, weigh(128 + to - from + 4), weigh(128 + 124 - from)},
+                               {weigh(to + 4), weigh(128 + to + 4), slope}};
 
     const int64 start = steps.from.x >> XY_SHIFT, end = (steps.to.x >> XY_SHIFT) + 1;
     const int64 first = std::max<int64>(start, 0), last = std::min(end, steps.size.width - 1);
