@@ -15,6 +15,12 @@ namespace kx {
 constexpr int XY_SHIFT = 16, MAX_THICKNESS = 32767;
 constexpr int64 kPixel = 1 << XY_SHIFT, kHalfPixel = kPixel / 2;
 
+// From `shift` fractional bits to 16, and from these to the nearest pixel.
+inline int64 toFixed(int64 v, int shift) { return v * (kPixel >> shift); }
+inline Point2l toFixed(const Point2l& p, int shift) { return {toFixed(p.x, shift), toFixed(p.y, shift)}; }
+inline int64 nearestPixel(int64 v) { return (v + kHalfPixel) >> XY_SHIFT; }
+inline Point2l nearestPixel(const Point2l& p) { return {nearestPixel(p.x), nearestPixel(p.y)}; }
+
 // An image, which lives on outside, with the color to draw in. What lies beyond its edges is left out.
 class Canvas {
 public:
@@ -86,7 +92,8 @@ private:
         int64 top, bottom;  // rows; the last one is no part of it
         int64 x, slope;     // in the current row, and what each row adds
 
-        bool isLeftOf(const Edge& other) const { return x != other.x ? x < other.x : slope < other.slope; }
+        // From left to right.
+        bool operator<(const Edge& other) const { return x != other.x ? x < other.x : slope < other.slope; }
     };
     static void restoreOrder(std::vector<Edge>& edges);
 

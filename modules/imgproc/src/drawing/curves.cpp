@@ -95,7 +95,7 @@ void ellipse2Poly(Point center, Size axes, int angle, int arcStart, int arcEnd, 
 void drawEllipse(const Canvas& canvas, Point2l center, Size2l axes, double angle, int arcStart, int arcEnd,
                  int thickness, int lineType, int delta) {
     axes = {std::abs(axes.width), std::abs(axes.height)};
-    const int64 longest = (std::max(axes.width, axes.height) + kHalfPixel) >> XY_SHIFT;
+    const int64 longest = nearestPixel(std::max(axes.width, axes.height));
     if (delta == 0)
         delta = longest < 3 ? (lineType < LINE_ANTIALIASED ? 90 : 45) : longest < 10 ? 30 : longest < 15 ? 18 : 5;
     std::vector<Point2d> exact;
@@ -149,18 +149,16 @@ void circle(InputOutputArray _img, Point center, int radius, const Scalar& color
         drawCircle(canvas, center, radius, thickness < 0);
         return;
     }
-    const int64 unit = int64(1) << (XY_SHIFT - shift);
-    drawEllipse(canvas, {center.x * unit, center.y * unit}, {radius * unit, radius * unit}, 0, 0, 360, thickness,
-                lineType);
+    const int64 r = toFixed(radius, shift);
+    drawEllipse(canvas, toFixed(center, shift), {r, r}, 0, 0, 360, thickness, lineType);
 }
 
 void ellipse(InputOutputArray _img, Point center, Size axes, double angle, double startAngle, double endAngle,
              const Scalar& color, int thickness, int lineType, int shift) {
     const Mat img = _img.getMat();
     KX_Assert(axes.width >= 0 && axes.height >= 0 && thickness <= MAX_THICKNESS && 0 <= shift && shift <= XY_SHIFT);
-    const int64 unit = int64(1) << (XY_SHIFT - shift);
-    drawEllipse(Canvas(img, color), {center.x * unit, center.y * unit}, {axes.width * unit, axes.height * unit}, angle,
-                kxRound(startAngle), kxRound(endAngle), thickness, fittingLineType(lineType, img));
+    drawEllipse(Canvas(img, color), toFixed(center, shift), {toFixed(axes.width, shift), toFixed(axes.height, shift)},
+                angle, kxRound(startAngle), kxRound(endAngle), thickness, fittingLineType(lineType, img));
 }
 
 void ellipse(InputOutputArray _img, const RotatedRect& box, const Scalar& color, int thickness, int lineType) {

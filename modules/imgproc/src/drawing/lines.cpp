@@ -201,9 +201,9 @@ void drawFixedPointLine(const Canvas& canvas, Point2l p1, Point2l p2) {
         if (aside >= 0 && aside < steps.size.height)
             canvas.ink.put(canvas.image.data + along * steps.alongStep + aside * steps.asideStep);
     };
-    const int64 end = (steps.to.x + kHalfPixel) >> XY_SHIFT;
-    if (end >= 0 && end < steps.size.width) put(end, (steps.to.y + kHalfPixel) >> XY_SHIFT);
-    const int64 start = (steps.from.x + kHalfPixel) >> XY_SHIFT, first = std::max<int64>(start, 0);
+    const int64 end = nearestPixel(steps.to.x);
+    if (end >= 0 && end < steps.size.width) put(end, nearestPixel(steps.to.y));
+    const int64 start = nearestPixel(steps.from.x), first = std::max<int64>(start, 0);
     const int64 last = std::min(start + ((steps.to.x - steps.from.x) >> XY_SHIFT), steps.size.width - 1);
     int64 aside = steps.from.y + kHalfPixel + steps.wayAside(first - start);
     for (int64 along = first; along <= last; along++, aside += steps.aside) put(along, aside >> XY_SHIFT);
@@ -276,18 +276,14 @@ namespace {
 // Takes references: vectors would wait for points that arrive in registers.
 void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, bool begins, int thickness, int lineType,
                 int shift) {
-    const int64 unit = int64(1) << (XY_SHIFT - shift);
-    const Point2l p1(from.x * unit, from.y * unit), p2(to.x * unit, to.y * unit);
-    const auto nearest = [](Point2l p) {
-        return Point2l((p.x + kHalfPixel) >> XY_SHIFT, (p.y + kHalfPixel) >> XY_SHIFT);
-    };
+    const Point2l p1 = toFixed(from, shift), p2 = toFixed(to, shift);
     if (thickness <= 1) {
         if (lineType >= LINE_ANTIALIASED)
             drawSmoothLine(canvas, p1, p2);
         else if (shift != 0 && lineType != LINE_4 && lineType != 1)
             drawFixedPointLine(canvas, p1, p2);
         else
-            drawConnectedLine(canvas, nearest(p1), nearest(p2), lineType);
+            drawConnectedLine(canvas, nearestPixel(p1), nearestPixel(p2), lineType);
         return;
     }
 
@@ -301,7 +297,7 @@ void drawStroke(const Canvas& canvas, const Point2l& from, const Point2l& to, bo
     const int64 radius = thickness * kHalfPixel;
     const auto drawCap = [&](Point2l p) {
         if (lineType < LINE_ANTIALIASED)
-            drawCircle(canvas, nearest(p), (radius + kHalfPixel) >> XY_SHIFT, true);
+            drawCircle(canvas, nearestPixel(p), nearestPixel(radius), true);
         else  // at the ends of thin lines, four corners look round, but not in a dot
             drawEllipse(canvas, p, {radius, radius}, 0, 0, 360, FILLED, lineType, thickness < 5 && p1 != p2 ? 90 : 0);
     };

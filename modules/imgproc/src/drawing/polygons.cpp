@@ -12,20 +12,18 @@ struct Side {
     int64 x, slope;
 };
 
-Point2l shifted(Point2l p, int by) { return {p.x * (int64(1) << by), p.y * (int64(1) << by)}; }
-
 }  // namespace
 
 void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, int lineType, int shift) {
-    const int n = static_cast<int>(points.size()), up = XY_SHIFT - shift;
+    const int n = static_cast<int>(points.size());
     const bool smooth = lineType >= LINE_ANTIALIASED;  // then the outline covers the edges
     const auto row = [shift](int64 y) { return (y + (1 << shift >> 1)) >> shift; };
 
-    Point2l last = shifted(points[n - 1], up);
+    Point2l last = toFixed(points[n - 1], shift);
     int64 left = points[0].x, right = left, bottom = points[0].y;
     int top = 0;
     for (int i = 0; i < n; i++) {
-        const Point2l p = shifted(points[i], up);
+        const Point2l p = toFixed(points[i], shift);
         if (lineType > LINE_8)
             drawSmoothLine(canvas, last, p);
         else if (shift != 0)
@@ -56,8 +54,8 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
                     side.vertex = (from + side.direction) % n;
                     side.end = row(points[side.vertex].y);
                 } while (side.end <= y);
-                const int64 x = shifted(points[from], up).x, rows = side.end - y;
-                side.slope = (2 * (shifted(points[side.vertex], up).x - x) + rows) / (2 * rows);
+                const int64 x = toFixed(points[from].x, shift), rows = side.end - y;
+                side.slope = (2 * (toFixed(points[side.vertex].x, shift) - x) + rows) / (2 * rows);
                 side.x = x;
             }
         int64 next = y + 1;
@@ -70,7 +68,7 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
         }
         for (Side& side : sides)
             side.x +=
-                wayAfter(next - y, side.slope, shifted(points[side.vertex], up).x - side.x, (side.end - y) * kPixel);
+                wayAfter(next - y, side.slope, toFixed(points[side.vertex].x, shift) - side.x, (side.end - y) * kPixel);
         y = next;
     }
 }
@@ -78,21 +76,19 @@ void fillConvexPolygon(const Canvas& canvas, std::span<const Point2l> points, in
 void PolygonFill::add(std::span<const Point2l> points, int shift, Point offset) {
     if (points.empty()) return;
     const bool smooth = lineType_ >= LINE_ANTIALIASED;
-    const int64 unit = int64(1) << (XY_SHIFT - shift);
-    const auto nearest = [](int64 v) { return (v + kHalfPixel) >> XY_SHIFT; };
     const auto rowFrom = [](int64 y) { return (y + kPixel - 1) >> XY_SHIFT; };
     const auto place = [&](Point2l p) {  // only smooth outlines have corners between the rows
-        const int64 x = (p.x + offset.x) * unit, y = (p.y + offset.y) * unit;
-        return Point2l(x, smooth ? y : nearest(y) * kPixel);
+        const auto [x, y] = toFixed({p.x + offset.x, p.y + offset.y}, shift);
+        return Point2l(x, smooth ? y : nearestPixel(y) * kPixel);
     };
     Point2l from = place(points.back());
-    if (smooth && isDot(points)) canvas_.put(nearest(from.x), nearest(from.y));
+    if (smooth && isDot(points)) canvas_.put(nearestPixel(from.x), nearestPixel(from.y));
     for (const Point2l& point : points) {
         const Point2l to = place(point);
         if (smooth)
             drawSmoothLine(canvas_, from, to);
         else
-            drawConnectedLine(canvas_, {nearest(from.x), nearest(from.y)}, {nearest(to.x), nearest(to.y)}, lineType_);
+            drawConnectedLine(canvas_, nearestPixel(from), nearestPixel(to), lineType_);
         const auto [top, bottom] = from.y < to.y ? std::pair(from, to) : std::pair(to, from);
         const int64 first = rowFrom(top.y), end = rowFrom(bottom.y);
         if (first < end && end > 0 && first < canvas_.height()) {
@@ -112,15 +108,13 @@ void PolygonFill::restoreOrder(std::vector<Edge>& edges) {
     for (size_t i = 1; i < edges.size(); i++)
         for (size_t k = i; k > 0 && edges[k].x < edges[k - 1].x; k--) {
             std::swap(edges[k], edges[k - 1]);
-            if (++crossings > 8 * edges.size())
-                return std::sort(edges.begin(), edges.end(), [](auto& a, auto& b) { return a.isLeftOf(b); });
+            if (++crossings > 8 * edges.size()) return std::sort(edges.begin(), edges.end());
         }
 }
 
 void PolygonFill::fill() {
-    const auto isLeft = [](const Edge& a, const Edge& b) { return a.isLeftOf(b); };
     std::sort(edges_.begin(), edges_.end(),
-              [](const Edge& a, const Edge& b) { return a.top != b.top ? a.top < b.top : a.isLeftOf(b); });
+              [](const Edge& a, const Edge& b) { return a.top != b.top ? a.top < b.top : a < b; });
     std::vector<Edge> active, merged;  // that cross the row, from left to right
     auto waiting = edges_.begin();
     for (int64 y = 0; y < canvas_.height(); y++) {
@@ -133,7 +127,7 @@ void PolygonFill::fill() {
         while (waiting != edges_.end() && waiting->top == y) ++waiting;
         if (waiting != begin) {
             merged.resize(active.size() + (waiting - begin));
-            std::merge(active.begin(), active.end(), begin, waiting, merged.begin(), isLeft);
+            std::merge(active.begin(), active.end(), begin, waiting, merged.begin());
             active.swap(merged);
         }
         for (size_t i = 0; i + 1 < active.size(); i += 2)

@@ -35,9 +35,6 @@ constexpr Signs triplexItalicSigns = {2199, 3264, 3278, 3282, 3269, 3233, 3268, 
 constexpr Signs complexSmallSigns = {1199, 1214, 1217, 1275, 1274, 1271, 1272, 1216, 1221, 1222, 1219,
                                      1232, 1211, 1231, 1210, 1220, 1212, 1213, 1241, 1238, 1242, 1215,
                                      1273, 1223, 1084, 1224, 1247, 586,  1249, 1225, 1229, 1226, 1246};
-constexpr Signs complexSmallItalicSigns = {1199, 1214, 1217, 1275, 1274, 1271, 1272, 1216, 1221, 1222, 1219,
-                                           1232, 1211, 1231, 1210, 1220, 1212, 1213, 1241, 1238, 1242, 1215,
-                                           1273, 1223, 1084, 1224, 1247, 586,  1249, 1225, 1229, 1226, 1246};
 constexpr Signs scriptComplexSigns = {2199, 2764, 2778, 2782, 2769, 2783, 2768, 2777, 2771, 2772, 2219,
                                       2232, 2211, 2231, 2210, 2220, 2212, 2213, 2241, 2238, 2242, 2215,
                                       2273, 2223, 2084, 2224, 2247, 586,  2249, 2225, 2229, 2226, 2246};
@@ -67,7 +64,7 @@ constexpr auto complexItalic = font(0x37C9, 2051, 2151, 2750, complexItalicSigns
 constexpr auto triplex = font(0x10C9, 3001, 3101, 3200, triplexSigns);
 constexpr auto triplexItalic = font(0x17C9, 3051, 3151, 3250, triplexItalicSigns);
 constexpr auto complexSmall = font(0x1076, 1001, 1101, 1200, complexSmallSigns);
-constexpr auto complexSmallItalic = font(0x1176, 1051, 1151, 1200, complexSmallItalicSigns);
+constexpr auto complexSmallItalic = font(0x1176, 1051, 1151, 1200, complexSmallSigns);
 constexpr auto scriptSimplex = font(0x11C9, 551, 651, 700, simplexSigns);
 constexpr auto scriptComplex = font(0x17C9, 2551, 2651, 2750, scriptComplexSigns);
 

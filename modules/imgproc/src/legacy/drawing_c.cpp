@@ -38,46 +38,46 @@ int kxInitLineIterator(const KxArr* image, KxPoint pt1, KxPoint pt2, KxLineItera
 
 void kxLine(KxArr* image, KxPoint pt1, KxPoint pt2, KxScalar color, int thickness, int lineType, int shift) {
     ResultMat img(image);
-    line(img, fromC(pt1), fromC(pt2), kx::fromC(color), thickness, lineType, shift);
+    line(img, fromC(pt1), fromC(pt2), fromC(color), thickness, lineType, shift);
 }
 
 void kxRectangle(KxArr* image, KxPoint pt1, KxPoint pt2, KxScalar color, int thickness, int lineType, int shift) {
     ResultMat img(image);
-    rectangle(img, fromC(pt1), fromC(pt2), kx::fromC(color), thickness, lineType, shift);
+    rectangle(img, fromC(pt1), fromC(pt2), fromC(color), thickness, lineType, shift);
 }
 
 void kxRectangleR(KxArr* image, KxRect rect, KxScalar color, int thickness, int lineType, int shift) {
     ResultMat img(image);
-    rectangle(img, Rect(rect.x, rect.y, rect.width, rect.height), kx::fromC(color), thickness, lineType, shift);
+    rectangle(img, Rect(rect.x, rect.y, rect.width, rect.height), fromC(color), thickness, lineType, shift);
 }
 
 void kxCircle(KxArr* image, KxPoint center, int radius, KxScalar color, int thickness, int lineType, int shift) {
     ResultMat img(image);
-    circle(img, fromC(center), radius, kx::fromC(color), thickness, lineType, shift);
+    circle(img, fromC(center), radius, fromC(color), thickness, lineType, shift);
 }
 
 void kxEllipse(KxArr* image, KxPoint center, KxSize axes, double angle, double startAngle, double endAngle,
                KxScalar color, int thickness, int lineType, int shift) {
     ResultMat img(image);
-    ellipse(img, fromC(center), Size(axes.width, axes.height), angle, startAngle, endAngle, kx::fromC(color), thickness,
+    ellipse(img, fromC(center), Size(axes.width, axes.height), angle, startAngle, endAngle, fromC(color), thickness,
             lineType, shift);
 }
 
 void kxFillConvexPoly(KxArr* image, const KxPoint* points, int count, KxScalar color, int lineType, int shift) {
     ResultMat img(image);
-    fillConvexPoly(img, fromC(points), count, kx::fromC(color), lineType, shift);
+    fillConvexPoly(img, fromC(points), count, fromC(color), lineType, shift);
 }
 
 void kxFillPoly(KxArr* image, KxPoint** polygons, const int* counts, int polygonCount, KxScalar color, int lineType,
                 int shift) {
     ResultMat img(image);
-    fillPoly(img, fromC(polygons), counts, polygonCount, kx::fromC(color), lineType, shift);
+    fillPoly(img, fromC(polygons), counts, polygonCount, fromC(color), lineType, shift);
 }
 
 void kxPolyLine(KxArr* image, KxPoint** lines, const int* counts, int lineCount, int isClosed, KxScalar color,
                 int thickness, int lineType, int shift) {
     ResultMat img(image);
-    polylines(img, fromC(lines), counts, lineCount, isClosed != 0, kx::fromC(color), thickness, lineType, shift);
+    polylines(img, fromC(lines), counts, lineCount, isClosed != 0, fromC(color), thickness, lineType, shift);
 }
 
 int kxEllipse2Poly(KxPoint center, KxSize axes, int angle, int arcStart, int arcEnd, KxPoint* points, int delta) {
@@ -131,7 +131,7 @@ void kxDrawContours(KxArr* imagearr, KxSeq* contour, KxScalar externalColor, KxS
     if (!contour) return;
     KX_Assert(thickness <= MAX_THICKNESS);
     lineType = fittingLineType(lineType, image);
-    const Canvas external(image, kx::fromC(externalColor)), hole(image, kx::fromC(holeColor));
+    const Canvas external(image, fromC(externalColor)), hole(image, fromC(holeColor));
     bool onlyHoles = true;  // in the outermost level
     for (const KxSeq* c = contour; c; c = maxLevel > 0 ? c->h_next : nullptr) onlyHoles &= (c->flags & holeFlag) != 0;
     PolygonFill polygons(onlyHoles ? hole : external, lineType);
@@ -199,7 +199,7 @@ void kxPutText(KxArr* imagearr, const char* text, KxPoint origin, const KxFont* 
     ResultMat img(imagearr);
     KX_Assert(text != 0 && _font != 0);
     const ZebImage* const image = as<ZebImage>(imagearr);
-    putText(img, text, fromC(origin), _font->face, (_font->hscale + _font->vscale) * 0.5, kx::fromC(color),
+    putText(img, text, fromC(origin), _font->face, (_font->hscale + _font->vscale) * 0.5, fromC(color),
             _font->thickness, _font->lineType, image && image->imageData && image->origin != 0);
 }
 
