@@ -1,5 +1,5 @@
 // Cascades in the older layout, where each node of a tree brings its own feature.
-#include <cstdio>
+#include <cfloat>
 
 #include "kestrix2/core/persistence.hpp"
 #include "kestrix2/objdetect/cascade.hpp"
@@ -9,20 +9,8 @@ namespace kx {
 
 namespace {
 
-struct Slot {
-    int x, y, width, height;
-    float weight;
-};
-struct Feature {
-    bool tilted = false;
-    Slot rects[3] = {};
-};
-struct Node {
-    int left, right, featureIndex;
-    float threshold;
-};
 struct Tree {
-    std::vector<Node> nodes;
+    std::vector<CascadeDescription::Node> nodes;
     std::vector<float> leaves;
 };
 struct Stage {
@@ -50,58 +38,54 @@ public:
     }
 
     void write(FileStorage& fs) const {
-        fs << "cascade"
-           << "{:kestrix-cascade-classifier";
-        fs << "stageType"
-           << "BOOST"
-           << "featureType"
-           << "HAAR";
-        fs << "height" << height << "width" << width;
-        fs << "stageParams"
-           << "{"
-           << "maxWeakCount" << maxWeakCount << "}";
-        fs << "featureParams"
-           << "{"
-           << "maxCatCount" << 0 << "}";
-        fs << "stageNum" << static_cast<int>(stages.size());
-        fs << "stages"
-           << "[";
+        const auto put = [&fs](const char* name, const auto& value) { fs << name << value; };
+        put("cascade", "{:kestrix-cascade-classifier");
+        put("stageType", "BOOST");
+        put("featureType", "HAAR");
+        put("height", height);
+        put("width", width);
+        put("stageParams", "{");
+        put("maxWeakCount", maxWeakCount);
+        fs << "}";
+        put("featureParams", "{");
+        put("maxCatCount", 0);
+        fs << "}";
+        put("stageNum", static_cast<int>(stages.size()));
+        put("stages", "[");
         for (const Stage& stage : stages) {
-            fs << "{"
-               << "maxWeakCount" << static_cast<int>(stage.trees.size());
-            fs << "stageThreshold" << stage.threshold << "weakClassifiers"
-               << "[";
+            fs << "{";
+            put("maxWeakCount", static_cast<int>(stage.trees.size()));
+            put("stageThreshold", stage.threshold);
+            put("weakClassifiers", "[");
             for (const Tree& tree : stage.trees) {
-                fs << "{"
-                   << "internalNodes"
-                   << "[:";
-                for (const Node& n : tree.nodes) fs << n.left << n.right << n.featureIndex << n.threshold;
-                fs << "]"
-                   << "leafValues"
-                   << "[:";
+                fs << "{";
+                put("internalNodes", "[:");
+                for (const auto& n : tree.nodes) fs << n.left << n.right << n.featureIndex << n.threshold;
+                fs << "]";
+                put("leafValues", "[:");
                 for (const float value : tree.leaves) fs << value;
-                fs << "]"
-                   << "}";
+                fs << "]";
+                fs << "}";
             }
-            fs << "]"
-               << "}";
-        }
-        fs << "]"
-           << "features"
-           << "[";
-        for (const Feature& feature : features) {
-            fs << "{"
-               << "rects"
-               << "[";
-            for (const Slot& r : feature.rects)
-                if (&r != &feature.rects[2] || std::abs(r.weight) >= FLT_EPSILON)
-                    fs << "[:" << r.x << r.y << r.width << r.height << r.weight << "]";
             fs << "]";
-            if (feature.tilted) fs << "tilted" << 1;
             fs << "}";
         }
-        fs << "]"
-           << "}";
+        fs << "]";
+        put("features", "[");
+        for (const CascadeDescription::HaarFeature& feature : features) {
+            fs << "{";
+            put("rects", "[");
+            for (int i = 0; i < 3; i++) {
+                const Rect& r = feature.rects[i];
+                if (i < 2 || std::abs(feature.weights[i]) >= FLT_EPSILON)
+                    fs << "[:" << r.x << r.y << r.width << r.height << feature.weights[i] << "]";
+            }
+            fs << "]";
+            if (feature.tilted) put("tilted", 1);
+            fs << "}";
+        }
+        fs << "]";
+        fs << "}";
     }
 
 private:
@@ -109,7 +93,7 @@ private:
         Tree tree;
         for (FileNodeIterator it = nodes.begin(); it.remaining(); ++it) {
             const FileNode node = *it;
-            if (!readFeature(node["feature"])) return false;
+            if (!features.emplace_back().read(node["feature"])) return false;
             const auto branch = [&](const char* value, const char* target) {
                 const FileNode leaf = node[value];
                 if (leaf.empty()) return int(node[target]);
@@ -117,30 +101,15 @@ private:
                 return 1 - static_cast<int>(tree.leaves.size());
             };
             const int left = branch("left_val", "left_node"), right = branch("right_val", "right_node");
-            tree.nodes.push_back({left, right, static_cast<int>(features.size()) - 1, float(node["threshold"])});
+            tree.nodes.push_back({static_cast<int>(features.size()) - 1, float(node["threshold"]), left, right});
         }
         stages.back().trees.push_back(std::move(tree));
         return true;
     }
 
-    bool readFeature(const FileNode& node) {
-        const FileNode rects = node["rects"];
-        if (rects.size() > 3) return false;
-        Feature feature;
-        feature.tilted = int(node["tilted"]) != 0;
-        Slot* slot = feature.rects;
-        for (FileNodeIterator it = rects.begin(); it.remaining(); ++it, slot++) {
-            FileNodeIterator numbers = (*it).begin();
-            for (int Slot::*field : {&Slot::x, &Slot::y, &Slot::width, &Slot::height}) slot->*field = int(*numbers++);
-            slot->weight = float(*numbers);
-        }
-        features.push_back(feature);
-        return true;
-    }
-
     int height = 0, width = 0, maxWeakCount = 0;
     std::vector<Stage> stages;
-    std::vector<Feature> features;
+    std::vector<CascadeDescription::HaarFeature> features;
 };
 
 }  // namespace

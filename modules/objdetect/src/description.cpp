@@ -7,6 +7,10 @@ namespace kx {
 namespace {
 
 int nextInt(FileNodeIterator& it) { return int(*it++); }
+Rect nextRect(FileNodeIterator& it) {
+    const int x = nextInt(it), y = nextInt(it), width = nextInt(it);
+    return Rect(x, y, width, nextInt(it));
+}
 
 // Whether the tree ends wherever one goes: its nodes can be taken away one by one, each when nothing leads to it.
 bool hasEnd(const CascadeDescription::Node* nodes, int count) {
@@ -33,6 +37,19 @@ bool openToRead(FileStorage& fs, const std::string& filename) {
     } catch (const Exception&) {
         return false;
     }
+}
+
+bool CascadeDescription::HaarFeature::read(const FileNode& node) {
+    const FileNode list = node["rects"];
+    if (list.size() > 3) return false;
+    tilted = int(node["tilted"]) != 0;
+    int i = 0;
+    for (FileNodeIterator it = list.begin(); it.remaining(); ++it, i++) {
+        FileNodeIterator numbers = (*it).begin();
+        rects[i] = nextRect(numbers);
+        weights[i] = float(*numbers);
+    }
+    return true;
 }
 
 bool CascadeDescription::read(const FileNode& root) {
@@ -92,10 +109,6 @@ bool CascadeDescription::readTree(const FileNode& tree, bool categorical) {
 }
 
 bool CascadeDescription::readFeatures(const FileNode& features) {
-    const auto readRect = [](FileNodeIterator& it) {
-        const int x = nextInt(it), y = nextInt(it), width = nextInt(it);
-        return Rect(x, y, width, nextInt(it));
-    };
     // Within the window, counted in rows and columns that a rectangle needs on each side.
     const auto fits = [this](const Rect& r, int64 left, int64 right, int64 height) {
         return r.x >= left && r.y >= 0 && r.width >= 0 && r.height >= 0 && r.x + right <= window.width &&
@@ -104,7 +117,7 @@ bool CascadeDescription::readFeatures(const FileNode& features) {
     if (featureType == LBP) {
         for (FileNodeIterator it = features.begin(); it.remaining(); ++it) {
             FileNodeIterator numbers = (*it)["rect"].begin();
-            const Rect r = readRect(numbers);
+            const Rect r = nextRect(numbers);
             if (!fits(r, 0, 3 * int64(r.width), 3 * int64(r.height))) return false;
             blocks.push_back(r);
         }
@@ -113,18 +126,11 @@ bool CascadeDescription::readFeatures(const FileNode& features) {
     const size_t n = features.size();
     KX_AssertIn("read", n > 0);
     for (FileNodeIterator it = features.begin(); it.remaining(); ++it) {
-        const FileNode rects = (*it)["rects"];
-        if (rects.size() > 3) return false;
-        HaarFeature feature{};
-        feature.tilted = int((*it)["tilted"]) != 0;
-        int i = 0;
-        for (FileNodeIterator rect = rects.begin(); rect.remaining(); ++rect, i++) {
-            FileNodeIterator numbers = (*rect).begin();
-            const Rect r = readRect(numbers);
+        HaarFeature feature;
+        if (!feature.read(*it)) return false;
+        for (const Rect& r : feature.rects) {
             const int64 turned = int64(r.width) + r.height;
             if (!(feature.tilted ? fits(r, r.height, r.width, turned) : fits(r, 0, r.width, r.height))) return false;
-            feature.rects[i] = r;
-            feature.weights[i] = float(*numbers);
         }
         haarFeatures.push_back(feature);
     }

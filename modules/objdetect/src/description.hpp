@@ -26,9 +26,11 @@ struct CascadeDescription {
         int left, right;  // a node of the tree, or from 0 downwards one of its leaves
     };
     struct HaarFeature {
+        bool read(const FileNode& node);  // false if there are too many rectangles
+
         Rect rects[3];
-        float weights[3];
-        bool tilted;
+        float weights[3] = {};
+        bool tilted = false;
     };
 
     FeatureType featureType = HAAR;

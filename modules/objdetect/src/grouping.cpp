@@ -210,55 +210,51 @@ void groupRectangles(std::vector<Rect>& rectList, std::vector<int>& rejectLevels
 
 namespace {
 
-struct Point3 {
-    double x, y, z;
-};
-Point3 operator-(const Point3& p, const Point3& q) { return {p.x - q.x, p.y - q.y, p.z - q.z}; }
-Point3 operator/(const Point3& p, const Point3& q) { return {p.x / q.x, p.y / q.y, p.z / q.z}; }
-double squared(const Point3& p) { return p.x * p.x + p.y * p.y + p.z * p.z; }
+Point3d operator/(const Point3d& p, const Point3d& q) { return {p.x / q.x, p.y / q.y, p.z / q.z}; }
+double squared(const Point3d& p) { return p.dot(p); }
 
 // How far a sample reaches: the farther the larger it is.
-Point3 reachOf(const Point3& p) {
+Point3d reachOf(const Point3d& p) {
     const double scale = math::exp(p.z);
     return {8 * scale, 16 * scale, 0.26236426446749106};  // the last is ln 1.3
 }
 
-double distance(const Point3& p, const Point3& q) {  // squared, in units of the reach of q
+double distance(const Point3d& p, const Point3d& q) {  // squared, in units of the reach of q
     return squared((q - p) / reachOf(q));
 }
 
 struct Density {
     double weigh(size_t i, double distance) const {
-        const Point3 s = reachOf(points[i]);
+        const Point3d s = reachOf(points[i]);
         return weights[i] * math::exp(-distance / 2) / std::sqrt(s.x + s.y + s.z);
     }
-    double at(const Point3& p) const {
+    double at(const Point3d& p) const {
         double sum = 0;
         for (size_t i = 0; i < points.size(); i++) sum += weigh(i, distance(p, points[i]));
         return sum;
     }
-    Point3 climb(const Point3& p) const {
-        Point3 num{}, den{};
+    Point3d climb(const Point3d& p) const {
+        Point3d num, den;
         for (size_t i = 0; i < points.size(); i++) {
             // Divided before they are subtracted: places are truncated in the end, so the last bit can move them.
-            const Point3 s = reachOf(points[i]), a = points[i] / s;
+            const Point3d s = reachOf(points[i]), a = points[i] / s;
             const double w = weigh(i, squared(a - p / s));
-            num = {num.x + w * a.x, num.y + w * a.y, num.z + w * a.z};
-            den = {den.x + w / s.x, den.y + w / s.y, den.z + w / s.z};
+            num += a * w;
+            den += Point3d(w, w, w) / s;
         }
-        return {num.x / den.x, num.y / den.y, num.z / den.z};
+        return num / den;
     }
-    Point3 top(Point3 p) const {
+    Point3d top(Point3d p) const {
         p = climb(p);
         for (int i = 0; i < 100; i++) {
-            const Point3 before = p;
+            const Point3d before = p;
             p = climb(before);
             if (distance(p, before) <= 1e-5) break;
         }
         return p;
     }
 
-    std::vector<Point3> points;
+    std::vector<Point3d> points;
     std::vector<double> weights;
 };
 
@@ -278,13 +274,13 @@ void groupRectangles_meanshift(std::vector<Rect>& rectList, std::vector<double>&
     rectList.clear();
     foundWeights.clear();
 
-    std::vector<Point3> tops;
-    for (const Point3& p : density.points) {
-        const Point3 top = density.top(p);
-        if (std::none_of(tops.begin(), tops.end(), [&](const Point3& t) { return distance(top, t) < 1; }))
+    std::vector<Point3d> tops;
+    for (const Point3d& p : density.points) {
+        const Point3d top = density.top(p);
+        if (std::none_of(tops.begin(), tops.end(), [&](const Point3d& t) { return distance(top, t) < 1; }))
             tops.push_back(top);
     }
-    for (const Point3& p : tops) {
+    for (const Point3d& p : tops) {
         const double weight = density.at(p), scale = math::exp(p.z);
         const int width = kxTrunc(winDetSize.width * scale), height = kxTrunc(winDetSize.height * scale);
         if (!(weight > detectThreshold)) continue;
