@@ -102,6 +102,43 @@ double difference(const Mat& a, const Mat& b, Point shift) {
     return static_cast<double>(count) / (static_cast<double>(width) * height);
 }
 
+// The shift near this one under which a and b differ least. None exceeds the bound or half the image, so that all that
+// are moved together have something in common.
+Point fitted(const Mat& a, const Mat& b, Point shift, int reach, int bound) {
+    const auto allowed = [&](int x, int y) { return std::max(x, y) <= bound && 2 * x < a.cols && 2 * y < a.rows; };
+    double least = difference(a, b, shift);
+    Point around;
+    do {  // until it fits: the means of edges may have hidden a pixel's shift from smaller versions
+        around = shift;
+        for (int dx = -reach; dx <= reach; dx++)
+            for (int dy = -reach; dy <= reach; dy++) {
+                const Point candidate = around + Point(dx, dy);
+                if (candidate == around || !allowed(std::abs(candidate.x), std::abs(candidate.y))) continue;
+                const double share = difference(a, b, candidate);
+                if (share >= least) continue;
+                least = share;
+                shift = candidate;
+            }
+        reach = 1;
+    } while (shift != around);
+    return shift;
+}
+
+// Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the farther it
+// leads, and so has its part along each axis. What has not is left out.
+Point withoutChance(const Mat& a, const Mat& b, Point shift) {
+    const double common = double(a.cols - std::abs(shift.x)) * (a.rows - std::abs(shift.y));
+    const double moved = difference(a, b, shift) * common;
+    for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
+        if (simpler == shift) continue;
+        const double count = difference(a, b, simpler) * common;
+        const Point part = shift - simpler;
+        const int evidence = 3 + std::bit_width(unsigned(std::max(std::abs(part.x), std::abs(part.y))));
+        if (count - moved <= evidence * std::sqrt(moved + 1)) return simpler;
+    }
+    return shift;
+}
+
 class AlignMTBImpl final : public WithSettings<AlignMTB> {
 public:
     AlignMTBImpl(int maxBits, int excludeRange, bool cut)
@@ -160,51 +197,20 @@ public:
             small0[level] = sidesOf(small0[level], threshold0, excluded);
             small1[level] = sidesOf(small1[level], threshold1, excluded);
         }
-        const auto fitted = [&](Point shift, int level, int reach) {
-            const Mat &sides0 = small0[level], &sides1 = small1[level];
-            // By less than half the image, so that all that are moved together have something in common.
-            const auto allowed = [&](int x, int y) {
-                return std::max(x, y) <= bound >> level && 2 * x < sides0.cols && 2 * y < sides0.rows;
-            };
-            double least = difference(sides0, sides1, shift);
-            Point around;
-            do {  // until it fits: the means of edges may have hidden a pixel's shift from smaller versions
-                around = shift;
-                for (int dx = -reach; dx <= reach; dx++)
-                    for (int dy = -reach; dy <= reach; dy++) {
-                        const Point candidate = around + Point(dx, dy);
-                        if (candidate == around || !allowed(std::abs(candidate.x), std::abs(candidate.y))) continue;
-                        const double share = difference(sides0, sides1, candidate);
-                        if (share >= least) continue;
-                        least = share;
-                        shift = candidate;
-                    }
-                reach = 1;
-            } while (shift != around);
-            return shift;
+        const auto fit = [&](Point shift, int level, int reach) {
+            return fitted(small0[level], small1[level], shift, reach, bound >> level);
         };
         // Where a pattern repeats, a shift by some periods more may fit the smallest version best: a near one is
         // followed as well.
-        Point shift = fitted(Point(), top, 7), near = fitted(Point(), top, 1);
+        Point shift = fit(Point(), top, 7), near = fit(Point(), top, 1);
         for (int level = top - 1; level >= 0; level--) {
             const bool met = near == shift;
-            shift = fitted(shift * 2, level, 1);
-            near = met ? shift : fitted(near * 2, level, 1);
+            shift = fit(shift * 2, level, 1);
+            near = met ? shift : fit(near * 2, level, 1);
         }
         const Mat &sides0 = small0[0], &sides1 = small1[0];
         if (difference(sides0, sides1, near) <= difference(sides0, sides1, shift)) shift = near;
-        // Noise alone makes some shift look better than none: it has to be so by more than chance, the more so the
-        // farther it leads, and so has its part along each axis.
-        const double common = double(sides0.cols - std::abs(shift.x)) * (sides0.rows - std::abs(shift.y));
-        const double moved = difference(sides0, sides1, shift) * common;
-        for (const Point simpler : {Point(), Point(0, shift.y), Point(shift.x, 0)}) {
-            if (simpler == shift) continue;
-            const double count = difference(sides0, sides1, simpler) * common;
-            const Point part = shift - simpler;
-            const int evidence = 3 + std::bit_width(unsigned(std::max(std::abs(part.x), std::abs(part.y))));
-            if (count - moved <= evidence * std::sqrt(moved + 1)) return simpler;
-        }
-        return shift;
+        return withoutChance(sides0, sides1, shift);
     }
 
     void shiftMat(InputArray _src, OutputArray dst, const Point by) override {

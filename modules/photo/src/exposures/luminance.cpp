@@ -51,11 +51,10 @@ void logarithm(const float* luminance, float* dst, int n) {
 void mapLuminance(Mat src, Mat dst, Mat lum, Mat new_lum, float saturation) {
     KX_Assert(src.type() == KX_32FC3 && dst.type() == KX_32FC3 && lum.type() == KX_32F && new_lum.type() == KX_32F);
     KX_Assert(src.size == dst.size && src.size == lum.size && src.size == new_lum.size);
-    const auto map = [=](const auto& data, int n) {
-        const auto values = [&](int k) { return reinterpret_cast<float*>(data[k]); };
-        replaceLuminance(values(0), values(1), values(2), values(3), n, saturation);
+    const auto map = [=](const float* from, float* to, const float* luminance, const float* newLuminance, int n) {
+        replaceLuminance(from, to, luminance, newLuminance, n, saturation);
     };
-    forRuns(maxPixels, map, src, dst, lum, new_lum);
+    forPixels(map, src, dst, lum, new_lum);
 }
 
 }  // namespace kx

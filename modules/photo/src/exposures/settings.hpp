@@ -23,7 +23,7 @@ public:
         fs << "name" << name_;
         for (const auto& [key, value] : settings_) {
             fs << key;
-            std::visit([&](const auto* v) { writeValue(fs, *v); }, value);
+            std::visit([&](const auto* v) { fs << +*v; }, value);  // a bool as an int
         }
     }
     void read(const FileNode& node) final {
@@ -31,7 +31,7 @@ public:
         KX_Check(n.isString() && n.string() == name_, "n.isString() && String(n) == name");
         for (const auto& [key, value] : settings_)
             if (const FileNode stored = node[key]; !stored.empty())
-                std::visit([&](auto* v) { readValue(stored, *v); }, value);
+                std::visit([&](auto* v) { *v = static_cast<decltype(+*v)>(stored); }, value);
     }
 
 protected:
@@ -39,17 +39,6 @@ protected:
     WithSettings(const char* name, Settings settings) : name_(name), settings_(std::move(settings)) {}
 
 private:
-    template <class T>
-    static void writeValue(FileStorage& fs, T value) {
-        fs << value;
-    }
-    static void writeValue(FileStorage& fs, bool value) { fs << int(value); }
-    template <class T>
-    static void readValue(const FileNode& node, T& value) {
-        value = static_cast<T>(node);
-    }
-    static void readValue(const FileNode& node, bool& value) { value = static_cast<int>(node) != 0; }
-
     const std::string name_;
     const Settings settings_;
 };
