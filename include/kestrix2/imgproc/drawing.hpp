@@ -3,7 +3,7 @@
 // Any type of image will do; what lies outside is left out. A color has a value for each of up to 4 channels. The last
 // `shift` bits of integer coordinates and sizes are a fraction: with a shift of 2 a line from (1, 2) starts at
 // (0.25, 0.5). A line of thickness 2 is 3 pixels thick, of 3 and 4 it is 5, of 5 and 6 it is 7. Closed shapes are
-// filled when it is FILLED.
+// filled when it is FILLED, outline included.
 //
 // A picture can be drawn in tiles: what crosses their edges goes on from one to the next. Ellipses, and circles that
 // are thick or smooth, are polygons with 72 corners, 1 pixel too small between them at a radius of 1000.
@@ -112,7 +112,8 @@ KX_API void putText(InputOutputArray img, const String& text, Point org, int fon
                     const Scalar& color, int thickness = 1, int lineType = LINE_8, bool bottomLeftOrigin = false);
 
 // The size of a text from the baseline up, and how far it reaches below. The height is that of capital letters:
-// brackets stick out, and handwriting does to the left and below.
+// brackets stick out, and handwriting does to the left and below. To go on after a text, move by the width less the
+// thickness.
 KX_API Size getTextSize(const String& text, int fontFace, double fontScale, int thickness = 1, int* baseLine = nullptr);
 
 // The scale that gives this size to capital letters.

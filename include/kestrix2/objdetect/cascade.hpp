@@ -53,7 +53,8 @@ public:
     // The objects in an 8U image of 1, 3 or 4 channels. The size looked for grows from `minSize` to `maxSize` (empty:
     // up to the whole image) by `scaleFactor` at a time; smaller factors find more and take longer. Images of a
     // gigapixel may need a `minSize` above `getOriginalWindowSize()`; below twice that size, only every second place in
-    // x and y is tried. An object counts when more than `minNeighbors` places around it pass. `flags` has no effect.
+    // x and y is tried. An object counts when more than `minNeighbors` places around it pass. With Haar-like features
+    // none does whose gray levels deviate by 10 or less: give dim images more contrast first. `flags` has no effect.
     void detectMultiScale(InputArray image, std::vector<Rect>& objects, double scaleFactor = 1.1, int minNeighbors = 3,
                           int flags = 0, Size minSize = Size(), Size maxSize = Size());
     // The same, and how many places passed.

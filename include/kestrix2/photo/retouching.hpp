@@ -59,7 +59,8 @@ enum EdgePreservingFilters {
 KX_API void edgePreservingFilter(InputArray src, OutputArray dst, int flags = FILTER_RECURSIVE, float sigma_s = 60,
                                  float sigma_r = 0.4f);
 
-// A pencil drawing, in gray and in color; a larger `shade_factor` is brighter. Either may be `noArray()`.
+// A pencil drawing, in gray and in color; either may be `noArray()`. A larger `shade_factor` is brighter. Even faint
+// noise darkens the paper: smooth the source first, by `GaussianBlur` with a sigma of 2.
 KX_API void pencilSketch(InputArray src, OutputArray dst1, OutputArray dst2, float sigma_s = 60, float sigma_r = 0.1f,
                          float shade_factor = 0.02f);
 
