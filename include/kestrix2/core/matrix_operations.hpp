@@ -9,8 +9,9 @@ namespace kx {
 // Elements have 1, 2, 3, 4, 6, 8, 12, 16, 24 or 32 bytes, here and in `rotate`.
 KX_API void transpose(InputArray src, OutputArray dst);
 
-// Joins arrays of one type side by side (as many rows each) or below each other (as many columns each). A single array
-// counts as the list of its rows. The result may be one of the sources.
+// Joins arrays of one type side by side (as many rows each) or below each other (as many columns each). One of 0 x 0,
+// such as a view of no rows, takes no place. A single array counts as the list of its rows. The result may be one of
+// the sources.
 KX_API void hconcat(const Mat* src, size_t nsrc, OutputArray dst);
 KX_API void hconcat(InputArray src1, InputArray src2, OutputArray dst);
 KX_API void hconcat(InputArrayOfArrays src, OutputArray dst);

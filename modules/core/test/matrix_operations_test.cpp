@@ -118,6 +118,28 @@ TEST(MatrixOperations, JoinsArrays) {
     EXPECT_TRUE(row.empty());
 }
 
+// A view of no rows has no columns either.
+TEST(MatrixOperations, NothingTakesNoPlace) {
+    const Mat a = noise({2, 3}, KX_32F);
+    for (const auto join : {static_cast<void (*)(InputArray, InputArray, OutputArray)>(hconcat), vconcat})
+        for (const Mat& none : {a.rowRange(1, 1), Mat()}) {
+            Mat joined = none;
+            join(joined, a, joined);
+            EXPECT_TRUE(same(joined, a));
+            join(a, none, joined);
+            EXPECT_TRUE(same(joined, a));
+            Mat_<float> typed = a;
+            join(none, Mat(), typed);
+            EXPECT_TRUE(typed.empty());
+            EXPECT_THROW(join(none, Mat({2, 2, 2}, KX_32F), joined), Exception);
+        }
+    Mat joined;
+    EXPECT_THROW(vconcat(Mat(0, 2, KX_32F), a, joined), Exception) << "of other columns";
+    std::vector<float> all, some = {1, 2};
+    hconcat(all, some, all);
+    EXPECT_EQ(all, some);
+}
+
 // Every source is read before the result takes its memory.
 TEST(MatrixOperations, JoinsOntoASource) {
     const Mat first = noise({2, 3}, KX_16S), second = noise({2, 3}, KX_16S, 2);

@@ -1,6 +1,7 @@
 // Joining matrices, their diagonals and triangles.
 #include "kestrix2/core/matrix_operations.hpp"
 
+#include <algorithm>
 #include <cstring>
 
 #include "core/src/arrays/outputs.hpp"
@@ -10,21 +11,26 @@ namespace kx {
 
 namespace {
 
-// Joins arrays along dimension `dim`, in which their sizes may differ.
+// A view of no rows has no columns either.
+bool isNothing(const Mat& m) { return m.dims <= 2 && m.size() == Size(); }
+
+// Joins arrays along dimension `dim`, in which their sizes may differ. Nothing joins with everything.
 void concat(std::vector<Mat> src, OutputArray dst, int dim, const char* self, const char* mismatch) {
     if (src.empty()) return dst.release();
-    const Mat& first = src[0];
+    const Mat& first = *std::find_if_not(src.begin(), src.end() - 1, isNothing);
+    const int type = isNothing(first) && dst.fixedType() ? dst.type() : first.type();
     int64 total = 0;
     std::vector<Mat*> inputs;
     for (Mat& m : src) {
-        KX_CheckIn(self, m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == first.type(), mismatch);
+        KX_CheckIn(self, isNothing(m) || (m.dims <= 2 && m.size[1 - dim] == first.size[1 - dim] && m.type() == type),
+                   mismatch);
         total += m.size[dim];
         inputs.push_back(&m);
     }
     KX_AssertIn(self, total <= INT_MAX);
     int sizes[] = {first.rows, first.cols};
     sizes[dim] = static_cast<int>(total);
-    const Mat joined = createOutput(dst, sizes[0], sizes[1], first.type(), inputs);
+    const Mat joined = createOutput(dst, sizes[0], sizes[1], type, inputs);
     int start = 0;
     for (const Mat& m : src) {
         if (m.empty()) continue;
