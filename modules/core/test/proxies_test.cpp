@@ -162,6 +162,15 @@ TEST(Proxies, NothingIsDoneWithoutElements) {
     sort(none, some, SORT_ASCEND);
     EXPECT_TRUE(some.empty());
 
+    std::vector<Point> found{{1, 2}};
+    Mat places;
+    findNonZero(Mat(3, 3, KX_8U, 0), places);
+    places.copyTo(found);
+    EXPECT_TRUE(found.empty());
+    found.resize(1);
+    UMat().copyTo(found);
+    EXPECT_TRUE(found.empty());
+
     const Mat log(9, 3, KX_32F, 1), from = log.rowRange(5, 5), to = log.rowRange(0, 0);
     from.copyTo(to);
     from.convertTo(to, KX_32F, 2);

@@ -159,12 +159,12 @@ void UMat::ndoffset(size_t* ofs) const {
 }
 
 void UMat::copyTo(OutputArray _dst) const {
+    if (empty()) return _dst.release();
     const int dtype = _dst.type();
     if (_dst.fixedType() && dtype != type()) {
         KX_Assert(channels() == KX_MAT_CN(dtype));
         return convertTo(_dst, dtype);
     }
-    if (empty()) return _dst.release();
 
     const UMat src = *this;  // the destination may be this very header
     _dst.create(dims, size.p, type());

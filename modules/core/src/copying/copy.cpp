@@ -33,12 +33,12 @@ void upload(const Mat& src, const UMat& dst) {
 }  // namespace
 
 void Mat::copyTo(OutputArray _dst) const {
+    if (empty()) return _dst.release();
     if (_dst.fixedType() && _dst.type() != type()) {
         const int dtype = _dst.type();
         KX_Assert(channels() == KX_MAT_CN(dtype));
         return convertTo(_dst, dtype);
     }
-    if (empty()) return _dst.release();
     if (_dst.isUMat()) {
         _dst.create(dims, size.p, type());
         return upload(*this, _dst.getUMat());
