@@ -350,11 +350,12 @@ Mat_<T>::Mat_(std::initializer_list<std::initializer_list<T>> values)
 template <class T>
 Mat_<T>& Mat_<T>::operator=(const Mat& m) & {
     constexpr int t = DataType<T>::type;
-    if (m.empty()) {
+    if (m.type() == t && m.dims > 0) {
+        Mat::operator=(m);
+    } else if (m.empty()) {  // whatever its type; a table without rows keeps its columns
         release();
         flags = (flags & ~KX_MAT_TYPE_MASK) | t;
-    } else if (m.type() == t) {
-        Mat::operator=(m);
+        if (m.dims == 2 && m.total() == 0) create(m.rows, m.cols * m.channels() / DataType<T>::channels);
     } else if (m.depth() == DataType<T>::depth) {  // the same numbers, grouped otherwise
         Mat::operator=(m.reshape(DataType<T>::channels, m.dims, nullptr));
     } else {

@@ -106,6 +106,15 @@ TEST(Mat, OfAKnownTypeKeepsIt) {
     EXPECT_TRUE(m.empty() && device.empty());
 }
 
+TEST(Mat, OfAKnownTypeKeepsColumnsWithoutRows) {
+    const Mat table(0, 6, KX_32FC2);
+    EXPECT_EQ(Mat_<Vec2f>(table).cols, 6);
+    EXPECT_EQ(Mat_<Vec2i>(table).cols, 6);
+    EXPECT_EQ(Mat_<float>(table).cols, 12);
+    EXPECT_EQ(Mat_<Vec3f>(table).cols, 4);
+    EXPECT_EQ(Mat_<Point>(Mat()).size(), Size());
+}
+
 TEST(Mat, ContinuityIsExact) {
     uchar buffer[64] = {};
     EXPECT_TRUE(Mat(4, 4, KX_8U, buffer).isContinuous());
