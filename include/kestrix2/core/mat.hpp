@@ -456,6 +456,8 @@ public:
     MatStrides step;
 
 private:
+    template <class T>
+    bool isArrayOf() const;
     const uchar* address(int i0) const;
     const uchar* address(int i0, int i1) const;
     const uchar* address(int i0, int i1, int i2) const;

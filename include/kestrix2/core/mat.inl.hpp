@@ -207,27 +207,59 @@ inline const uchar* Mat::address(const int* idx) const {
     return p;
 }
 
+namespace detail {
+
+// The depth of a T's numbers. What arrays don't know are bytes.
+template <class T, class = void>
+constexpr int depthIn = KX_8U;
+template <class T>
+constexpr int depthIn<T, std::void_t<decltype(DataType<T>::depth)>> = DataType<T>::depth;
+
+// Whether numbers of one depth may be read as those of another. Bytes may stand for anything.
+constexpr bool mayBe(int depth, int other) {
+    const auto isFloat = [](int d) { return d == KX_32F || d == KX_64F; };
+    return depth == other || depth <= KX_8S || other <= KX_8S || !(isFloat(depth) || isFloat(other));
+}
+
+// Compares the type with each that has the size, the likeliest first: loops check every element.
+template <int size, int own, int... depth>
+constexpr bool isTypeOf(int type, std::integer_sequence<int, depth...>) {
+    return ((mayBe(own, depth) && size % KX_ELEM_SIZE1(depth) == 0 &&
+             type == depth + (size / KX_ELEM_SIZE1(depth) - 1) * (1 << KX_CN_SHIFT)) ||
+            ...);
+}
+
+}  // namespace detail
+
+// Whether the elements may be read as T's.
+template <class T>
+[[gnu::always_inline]] inline bool Mat::isArrayOf() const {
+    constexpr int own = detail::depthIn<std::remove_cv_t<std::remove_all_extents_t<T>>>;
+    return detail::isTypeOf<int(sizeof(T)), own>(type(), std::integer_sequence<int, own, 0, 1, 2, 3, 4, 5, 6, 7>());
+}
+
 template <class T>
 [[gnu::always_inline]] inline const T& Mat::element(int i) const {
-    KX_DbgAssert(dims <= 2 && sizeof(T) == elemSize() && 0 <= i && size_t(i) < total());
+    KX_DbgAssert(isArrayOf<T>());
+    KX_DbgAssert(dims <= 2 && 0 <= i && size_t(i) < total());
     if (isContinuous() || rows == 1) return reinterpret_cast<const T*>(data)[i];
     if (cols == 1) return *reinterpret_cast<const T*>(data + step.p[0] * size_t(i));
     return *reinterpret_cast<const T*>(address(i / cols, i % cols));
 }
 template <class T>
 [[gnu::always_inline]] inline const T& Mat::element(int i0, int i1) const {
-    KX_DbgAssert(sizeof(T) == elemSize());
+    KX_DbgAssert(isArrayOf<T>());
     KX_DbgAssert(dims >= 2 && data && 0 <= i0 && i0 < size[0] && 0 <= i1 && i1 < size[1]);
     return reinterpret_cast<const T*>(data + step.p[0] * size_t(i0))[i1];
 }
 template <class T>
 [[gnu::always_inline]] inline const T& Mat::element(int i0, int i1, int i2) const {
-    KX_DbgAssert(sizeof(T) == elemSize());
+    KX_DbgAssert(isArrayOf<T>());
     return *reinterpret_cast<const T*>(address(i0, i1, i2));
 }
 template <class T>
 const T& Mat::element(const int* idx) const {
-    KX_DbgAssert(sizeof(T) == elemSize());
+    KX_DbgAssert(data && isArrayOf<T>());
     return *reinterpret_cast<const T*>(address(idx));
 }
 template <class T>
@@ -315,7 +347,7 @@ public:
 
 template <class T>
 MatIterator_<T> Mat::begin() {
-    KX_DbgAssert(empty() || sizeof(T) == elemSize());
+    KX_DbgAssert(empty() || isArrayOf<T>());
     return MatIterator_<T>(this);
 }
 template <class T>
@@ -324,7 +356,7 @@ MatIterator_<T> Mat::end() {
 }
 template <class T>
 MatConstIterator_<T> Mat::begin() const {
-    KX_DbgAssert(empty() || sizeof(T) == elemSize());
+    KX_DbgAssert(empty() || isArrayOf<T>());
     return MatConstIterator_<T>(this);
 }
 template <class T>

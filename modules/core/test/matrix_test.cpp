@@ -115,6 +115,21 @@ TEST(Mat, OfAKnownTypeKeepsColumnsWithoutRows) {
     EXPECT_EQ(Mat_<Point>(Mat()).size(), Size());
 }
 
+TEST(Mat, IntegersAreNotReadAsFloats) {
+    struct Own {
+        float value;
+        int label;
+    };
+    const Mat labels(2, 2, KX_32S, 1), distances(2, 2, KX_32F, 1), pixels(2, 2, KX_8UC4, 1), pairs(2, 2, KX_32FC2, 1);
+    EXPECT_THROW(labels.at<float>(1, 1), Exception);
+    EXPECT_THROW(labels.begin<float>(), Exception);
+    EXPECT_THROW(distances.at<int>(1, 1), Exception);
+    EXPECT_THROW(pairs.at<Point>(1, 1), Exception);
+    EXPECT_EQ(labels.at<unsigned>(1, 1), 1u);
+    EXPECT_EQ(pixels.at<int>(1, 1), 1) << "bytes may stand for anything";
+    EXPECT_EQ(pairs.at<Own>(1, 1).value, 1) << "and so may an own class";
+}
+
 TEST(Mat, ContinuityIsExact) {
     uchar buffer[64] = {};
     EXPECT_TRUE(Mat(4, 4, KX_8U, buffer).isContinuous());
