@@ -478,7 +478,7 @@ private:
     void shareRows(const Mat& m);  // copies a description of at most two dimensions
     void drop() noexcept;          // the reference, for headers that end or change
     void giveBack() noexcept;
-    void freeShape();
+    void freeShape() noexcept;
 };
 
 namespace detail {
@@ -528,8 +528,8 @@ public:
 protected:
     // These go by value, so that a loop keeps its iterator in registers.
     static MatConstIterator over(const Mat* m, bool atEnd);
-    static MatConstIterator overRuns(const Mat* m, bool atEnd);
-    static MatConstIterator inNextRun(MatConstIterator it, int direction);
+    static MatConstIterator overRuns(const Mat* m, bool atEnd) noexcept;
+    static MatConstIterator inNextRun(MatConstIterator it, int direction) noexcept;
 
 private:
     // From the end of a row to the next one of a view in two dimensions; false if there is none.

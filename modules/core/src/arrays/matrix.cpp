@@ -47,7 +47,7 @@ void finalizeHdr(Mat& m) {
     }
 }
 
-void Mat::freeShape() { header::freeShape(*this); }
+void Mat::freeShape() noexcept { header::freeShape(*this); }
 void Mat::copySize(const Mat& m) { header::copySize(*this, m); }
 
 void Mat::create(int d, const int* sizes, int type_) { header::create(*this, d, sizes, type_, USAGE_DEFAULT); }

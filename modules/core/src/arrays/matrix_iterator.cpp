@@ -5,7 +5,7 @@
 
 namespace kx {
 
-MatConstIterator MatConstIterator::overRuns(const Mat* m, bool atEnd) {
+MatConstIterator MatConstIterator::overRuns(const Mat* m, bool atEnd) noexcept {
     MatConstIterator it;
     it.m = m;
     it.elemSize = m->elemSize();
@@ -48,7 +48,7 @@ ptrdiff_t MatConstIterator::lpos() const {
     return result;
 }
 
-MatConstIterator MatConstIterator::inNextRun(MatConstIterator it, int direction) {
+MatConstIterator MatConstIterator::inNextRun(MatConstIterator it, int direction) noexcept {
     it.ptr -= direction * static_cast<ptrdiff_t>(it.elemSize);
     it.seek(direction, true);
     return it;
