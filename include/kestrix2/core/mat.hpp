@@ -583,7 +583,7 @@ public:
     Mat_(Size size_, const T& value) : Mat_(size_.height, size_.width, value) {}
     template <class U, class = std::enable_if_t<std::is_same_v<const T, const U>>>  // a pointer, not the number 0
     Mat_(int rows_, int cols_, U* data_, size_t step_ = 0) : Mat(rows_, cols_, DataType<T>::type, data_, step_) {}
-    Mat_(std::initializer_list<std::initializer_list<T>> values);  // row by row
+    Mat_(std::initializer_list<std::initializer_list<T>> values);  // row by row, a single one as {{1, 2, 3}}
     Mat_(const Mat& m) : Mat_() { *this = m; }
     Mat_(Mat&& m) : Mat_() { *this = std::move(m); }
     Mat_(const MatExpr& e) : Mat_() { *this = e; }

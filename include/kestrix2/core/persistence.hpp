@@ -9,7 +9,8 @@
 //
 // Keys and values take turns; "{" and "}" enclose a map, "[" and "]" a sequence without keys; after "{:" and "[:" it
 // stays on one line. A text that may begin with one of these is written by `write(name, text)`. Numbers are `int`,
-// `float` or `double`; a vector of them is written as `Mat(v)`, one of texts as it is. Reading goes by name, not `>>`:
+// `float` or `double`; a vector of them is written as `Mat(v)`, one of texts as it is. Keys begin with a letter or _,
+// but `write` takes any. Reading goes by name, not `>>`:
 //
 //     const FileStorage fs = openJson("settings.json", FileStorage::READ);
 //     const int threshold = fs["threshold"], first = fs["sizes"][0];

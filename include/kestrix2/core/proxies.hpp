@@ -5,7 +5,8 @@
 // at the call; it owns nothing and lives no longer than the call.
 //
 // An output that is a view with a name, `Mat c = table.col(1)`, gets a buffer of its own where a result has another
-// size or type, and the table stays as it is. `table.col(1)` itself refuses such a result or converts it.
+// size or type, and the table stays as it is. `table.col(1)` itself refuses such a result or converts it, as does a
+// `const Mat&`: functions of yours take their outputs as `Mat&` or `OutputArray`.
 //
 // A `std::vector` counts as a row, while `Mat(v)` is a column: a system of equations takes its right side as
 // `solve(A, Mat(b), x)`.
