@@ -4,6 +4,7 @@
 #include <optional>
 #include <ostream>
 
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/format.hpp"
 
 namespace kx {
@@ -135,28 +136,15 @@ private:
     }
 
     void printValue() {
-        const uchar* p = matrix_.ptr(row_, column_) + channel_ * matrix_.elemSize1();
-        switch (matrix_.depth()) {
-            case KX_8U:
-                return printInt("%3d", *p);
-            case KX_8S:
-                return printInt("%3d", *reinterpret_cast<const schar*>(p));
-            case KX_16U:
-                return printInt("%d", *reinterpret_cast<const ushort*>(p));
-            case KX_16S:
-                return printInt("%d", *reinterpret_cast<const short*>(p));
-            case KX_32S:
-                return printInt("%d", *reinterpret_cast<const int*>(p));
-            case KX_32F:
-                return printReal(*reinterpret_cast<const float*>(p));
-            case KX_64F:
-                return printReal(*reinterpret_cast<const double*>(p));
-            default:
-                return printReal(*reinterpret_cast<const float16_t*>(p));
-        }
+        const uchar* const p = matrix_.ptr(row_, column_) + channel_ * matrix_.elemSize1();
+        withEveryType(matrix_.depth(), [&]<class T> {
+            const T v = *reinterpret_cast<const T*>(p);
+            if constexpr (std::is_integral_v<T>)
+                std::snprintf(piece_, sizeof piece_, sizeof v == 1 ? "%3d" : "%d", v);
+            else
+                printReal(v);
+        });
     }
-
-    void printInt(const char* fmt, int v) { std::snprintf(piece_, sizeof piece_, fmt, v); }
 
     // As "%.*g" and "%a" print in the C locale, whatever the locale is. The sign of a NaN says nothing.
     void printReal(double v) {

@@ -165,34 +165,26 @@ Size foldRows(std::initializer_list<Mat*> arrays, int widthScale, const char* si
     static constexpr const char* dims[] = {"m1.dims", "m2.dims", "m3.dims"};
     static constexpr const char* totals[] = {"m1.total()", "m2.total()", "m3.total()"};
     static constexpr const char* vectors[] = {"is_m1_vector", "is_m2_vector", "is_m3_vector"};
-    Mat& m1 = **arrays.begin();
+    Mat* const* const m = arrays.begin();
+    const Mat& m1 = *m[0];
     bool sameSize = true, oneRow = true;
-    int i = 0;
-    for (const Mat* m : arrays) {
-        if (m->dims > 2)
-            detail::check_failed_auto(m->dims, 2,
+    for (size_t i = 0; i < arrays.size(); i++) {
+        if (m[i]->dims > 2)
+            detail::check_failed_auto(m[i]->dims, 2,
                                       {signature, __FILE__, __LINE__, detail::CheckAtMost, "", dims[i], "2"});
-        sameSize &= m->size() == m1.size();
-        oneRow &= m->isContinuous();
-        i++;
+        sameSize &= m[i]->size() == m1.size();
+        oneRow &= m[i]->isContinuous();
     }
     const size_t total_sz = m1.total();
     oneRow &= total_sz * widthScale < static_cast<size_t>(INT_MAX);
     if (!sameSize) {
-        i = 0;
-        for (const Mat* m : arrays) {
-            if (m->total() != total_sz)
+        for (size_t i = 0; i < arrays.size(); i++)
+            if (m[i]->total() != total_sz)
                 detail::check_failed_auto(
-                    total_sz, m->total(),
+                    total_sz, m[i]->total(),
                     {signature, __FILE__, __LINE__, detail::CheckEqual, "", "total_sz", totals[i]});
-            i++;
-        }
-        i = 0;
-        for (const Mat* m : arrays) {
-            KX_CheckIn(self, m->rows == 1 || m->cols == 1, vectors[i]);
-            i++;
-        }
-        for (Mat* m : arrays) *m = m->reshape(0, oneRow ? 1 : static_cast<int>(total_sz));
+        for (size_t i = 0; i < arrays.size(); i++) KX_CheckIn(self, m[i]->rows == 1 || m[i]->cols == 1, vectors[i]);
+        for (Mat* array : arrays) *array = array->reshape(0, oneRow ? 1 : static_cast<int>(total_sz));
     }
     return oneRow ? Size(static_cast<int>(total_sz) * widthScale, 1) : Size(m1.cols * widthScale, m1.rows);
 }

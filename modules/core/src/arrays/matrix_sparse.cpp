@@ -291,14 +291,10 @@ constexpr auto converters = byDepths([]<class S, class D>() -> ConvertElem {
         return convertElem<S, D, Scaled>;
 });
 
-ConvertElem getConvertElem(int from, int to) {
-    const ConvertElem func = converters<false>[KX_MAT_DEPTH(to)][KX_MAT_DEPTH(from)];
-    KX_Assert(func != 0);
-    return func;
-}
-ConvertElem getConvertScaleElem(int from, int to) {
-    const ConvertElem func = converters<true>[KX_MAT_DEPTH(to)][KX_MAT_DEPTH(from)];
-    KX_Assert(func != 0);
+ConvertElem getConvertElem(int from, int to, double alpha, double beta) {
+    const bool scaled = alpha != 1 || beta != 0;
+    const ConvertElem func = (scaled ? converters<true> : converters<false>)[KX_MAT_DEPTH(to)][KX_MAT_DEPTH(from)];
+    KX_AssertIn(scaled ? "getConvertScaleElem" : __func__, func != 0);
     return func;
 }
 
@@ -318,7 +314,7 @@ void SparseMat::convertTo(SparseMat& m, int rtype, double alpha) const {
         m = std::move(converted);
         return;
     }
-    const ConvertElem convert = alpha == 1 ? getConvertElem(type(), rtype) : getConvertScaleElem(type(), rtype);
+    const ConvertElem convert = getConvertElem(type(), rtype, alpha, 0);
     if (!inPlace) m.create(hdr->dims, hdr->sizes, rtype);
     for (auto it = begin(); it.ptr; ++it) {
         uchar* const to = inPlace ? const_cast<uchar*>(it.ptr) : m.newNode(it.node()->indices, it.node()->hashValue);
@@ -329,8 +325,7 @@ void SparseMat::convertTo(SparseMat& m, int rtype, double alpha) const {
 void SparseMat::convertTo(Mat& m, int rtype, double alpha, double beta) const {
     rtype = resultType(*this, rtype);
     KX_Assert(hdr);
-    const ConvertElem convert =
-        alpha == 1 && beta == 0 ? getConvertElem(type(), rtype) : getConvertScaleElem(type(), rtype);
+    const ConvertElem convert = getConvertElem(type(), rtype, alpha, beta);
     KX_Check(beta == 0 || channels() <= 4, "cn <= 4");
     m.create(hdr->dims, hdr->sizes, rtype);
     m = Scalar::all(beta);

@@ -121,6 +121,12 @@ auto withHeader(int kind, void* obj, Size sz, int i, const char* self, F f) {
 
 bool isArray(int kind) { return kind == _InputArray::MAT || kind == _InputArray::UMAT; }
 
+// Whether these are elements without a header of their own, or none at all.
+bool isPlain(int kind) {
+    return kind <= _InputArray::MAT_EXPR || kind == _InputArray::STD_VECTOR_BOOL ||
+           kind == _InputArray::STD_ARRAY_VALUES;
+}
+
 // A `Mat_` that was moved from as a `Mat` has forgotten its type, but its proxy knows it.
 template <class Header>
 int typeOf(const Header& m, int flags) {
@@ -284,21 +290,9 @@ bool _InputArray::isContinuous(int i) const {
         KX_Check(i >= 0 && i < listLength(k, obj, sz), "i >= 0 && (size_t)i < vv.size()");
         return withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.isContinuous(); });
     }
-    KX_Require(k <= MAT_EXPR || k == STD_VECTOR_BOOL || k == STD_ARRAY_VALUES, Error::NotImplemented, Unsupported);
+    KX_Require(isPlain(k), Error::NotImplemented, Unsupported);
     return true;
 }
-
-namespace {
-
-// The kinds for which a header's place in its buffer has no meaning; they answer 0.
-void requirePlain(int kind, const char* self) {
-    KX_RequireIn(
-        self,
-        kind <= _InputArray::MAT_EXPR || kind == _InputArray::STD_VECTOR_BOOL || kind == _InputArray::STD_ARRAY_VALUES,
-        Error::NotImplemented, "");
-}
-
-}  // namespace
 
 bool _InputArray::isSubmatrix(int i) const {
     const int k = kind();
@@ -307,35 +301,38 @@ bool _InputArray::isSubmatrix(int i) const {
         KX_Check(k == STD_ARRAY_MAT || (i >= 0 && i < listLength(k, obj, sz)), "(size_t)i < vv.size()");
         return withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.isSubmatrix(); });
     }
-    requirePlain(k, __func__);
+    KX_Require(isPlain(k), Error::NotImplemented, "");
     return false;
 }
 
-size_t _InputArray::offset(int i) const {
-    const int k = kind();
-    if (isArray(k) || isList(k)) {
-        if (isList(k) && i < 0 && k != STD_VECTOR_UMAT) return 1;
-        KX_Check(k != STD_VECTOR_UMAT || (i >= 0 && i < listLength(k, obj, sz)), "(size_t)i < vv.size()");
-        return withHeader(k, obj, sz, i, __func__, [](const auto& m) {
-            if constexpr (std::is_same_v<decltype(m), const UMat&>)
-                return m.offset;
-            else
-                return static_cast<size_t>(m.data - m.datastart);
-        });
+namespace {
+
+// What f tells of a header's place in its buffer; 1 for a whole list, 0 for plain elements.
+template <class F>
+size_t placeOf(int kind, void* obj, Size sz, int i, const char* self, F f) {
+    if (isArray(kind) || isList(kind)) {
+        const bool ofUMats = kind == _InputArray::STD_VECTOR_UMAT;
+        if (isList(kind) && i < 0 && !ofUMats) return 1;
+        KX_CheckIn(self, !ofUMats || (i >= 0 && i < listLength(kind, obj, sz)), "(size_t)i < vv.size()");
+        return withHeader(kind, obj, sz, i, self, f);
     }
-    requirePlain(k, __func__);
+    KX_RequireIn(self, isPlain(kind), Error::NotImplemented, "");
     return 0;
 }
 
+}  // namespace
+
+size_t _InputArray::offset(int i) const {
+    return placeOf(kind(), obj, sz, i, __func__, [](const auto& m) {
+        if constexpr (std::is_same_v<decltype(m), const UMat&>)
+            return m.offset;
+        else
+            return static_cast<size_t>(m.data - m.datastart);
+    });
+}
+
 size_t _InputArray::step(int i) const {
-    const int k = kind();
-    if (isArray(k) || isList(k)) {
-        if (isList(k) && i < 0 && k != STD_VECTOR_UMAT) return 1;
-        KX_Check(k != STD_VECTOR_UMAT || (i >= 0 && i < listLength(k, obj, sz)), "(size_t)i < vv.size()");
-        return withHeader(k, obj, sz, i, __func__, [](const auto& m) { return m.step.inlineSteps[0]; });
-    }
-    requirePlain(k, __func__);
-    return 0;
+    return placeOf(kind(), obj, sz, i, __func__, [](const auto& m) { return m.step.inlineSteps[0]; });
 }
 
 namespace {
@@ -507,24 +504,9 @@ void _InputArray::getUMatVector(std::vector<UMat>& umats) const {
 }
 
 void _InputArray::copyTo(const _OutputArray& dst) const {
-    switch (kind()) {
-        case NO_ARRAY:
-            return dst.release();
-        case MAT_EXPR:
-            if (dst.kind() == MAT && !dst.fixedSize() && !dst.fixedType()) {
-                return detail::evaluate(*static_cast<const MatExpr*>(obj), dst.getMatRef());
-            }
-            return evaluate(obj).copyTo(dst);
-        case MAT:
-        case UMAT:
-        case MATX_VALUE:
-        case STD_VECTOR_VALUES:
-        case STD_VECTOR_BOOL:
-        case STD_ARRAY_VALUES:
-            return getMat().copyTo(dst);
-        default:
-            KX_Error(Error::NotImplemented, "");
-    }
+    if (kind() == MAT_EXPR && dst.kind() == MAT && !dst.fixedSize() && !dst.fixedType())
+        return detail::evaluate(*static_cast<const MatExpr*>(obj), dst.getMatRef());
+    copyTo(dst, noArray());
 }
 
 void _InputArray::copyTo(const _OutputArray& dst, const _InputArray& mask) const {

@@ -52,13 +52,14 @@ void Mat::copyTo(OutputArray _dst) const {
 }
 
 void Mat::copyTo(OutputArray _dst, InputArray _mask) const {
-    Mat src = *this, mask = takeOptional(_mask);
+    Mat mask = takeOptional(_mask);
     if (!mask.data) return copyTo(_dst);
     const int cn = channels(), mcn = mask.channels();
     KX_Assert(mask.depth() == KX_8U && (mcn == 1 || mcn == cn));
     KX_Check(dims > 2 || size == mask.size, "size() == mask.size()");
     requireSameShape(*this, mask);
 
+    Mat src = *this;
     const Mat dst = createMasked(_dst, src, type(), mask, {&src});
     size_t esz = mcn > 1 ? src.elemSize1() : src.elemSize();  // what one byte of the mask decides about
     const BinaryFunc copy = getCopyMaskFunc(esz);

@@ -11,6 +11,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/matrix_operations.hpp"
 #include "kestrix2/core/memory.hpp"
@@ -172,20 +173,8 @@ void transposeBytes(const uchar* src, ptrdiff_t sstep, uchar* dst, ptrdiff_t dst
     if (y < size.height) transposeStrips<32>(src, sstep, dst, dstep, size, size.height - 32);
 }
 
-constexpr auto transposeTab = [] {
-    std::array<TransposeFunc, 33> tab{};
-    tab[1] = transposeBytes;
-    tab[2] = transposeTo<2>;
-    tab[3] = transposeTo<3>;
-    tab[4] = transposeTo<4>;
-    tab[6] = transposeTo<6>;
-    tab[8] = transposeTo<8>;
-    tab[12] = transposeTo<12>;
-    tab[16] = transposeTo<16>;
-    tab[24] = transposeTo<24>;
-    tab[32] = transposeTo<32>;
-    return tab;
-}();
+constexpr auto transposeTab = byElementSize<1, 2, 3, 4, 6, 8, 12, 16, 24, 32>(
+    []<int Size>() -> TransposeFunc { return Size == 1 ? transposeBytes : transposeTo<Size>; });
 
 constexpr size_t line = 64;  // of the cache
 

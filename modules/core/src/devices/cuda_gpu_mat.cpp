@@ -1,7 +1,6 @@
 // Headers of the CUDA interface: views and shapes over memory that someone else provides.
 #include "kestrix2/core/cuda.hpp"
 
-#include "kestrix2/core/cuda.hpp"
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/proxies.hpp"
 

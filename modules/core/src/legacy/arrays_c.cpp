@@ -71,8 +71,8 @@ Mat seqToMat(const KxSeq& seq, bool copyData, AutoBuffer<double>* buffer) {
 // The given channel, or the one that an image selects; -1 if it selects none.
 int channelOf(const KxArr* arr, const Mat& m, int coi, const char* function) {
     if (coi >= 0) return coi;
-    const ZebImage* const image = as<ZebImage>(arr);
-    KX_CheckIn(function, image && image->imageData, "KX_IS_IMAGE(arr)");
+    const ZebImage* const image = asFullImage(arr);
+    KX_CheckIn(function, image, "KX_IS_IMAGE(arr)");
     const int selected = kxGetImageCOI(image);
     return selected > 0 ? indexOfChannel(selected, m) : -1;
 }

@@ -41,12 +41,16 @@ Header* as(const KxArr* arr) {
 constexpr const char* unsupportedArray = "unrecognized or unsupported array type";
 constexpr const char* alreadyAllocated = "Data is already allocated";
 
-inline bool hasElements(const KxMat* mat) { return mat->rows > 0 && mat->cols > 0; }
+inline bool hasElements(const KxMat* mat) { return mat && mat->rows > 0 && mat->cols > 0; }
 
-// The matrix if it has elements at hand, else null.
+// The matrix or image if it has elements at hand, else null.
 inline KxMat* asFullMat(const KxArr* arr) {
     KxMat* const mat = as<KxMat>(arr);
-    return mat && hasElements(mat) && mat->data ? mat : nullptr;
+    return hasElements(mat) && mat->data ? mat : nullptr;
+}
+inline ZebImage* asFullImage(const KxArr* arr) {
+    ZebImage* const image = as<ZebImage>(arr);
+    return image && image->imageData ? image : nullptr;
 }
 
 // Bytes from row to row, where the header may leave it to its columns.
@@ -91,8 +95,8 @@ inline KxScalar toC(const Scalar& s) { return {{s[0], s[1], s[2], s[3]}}; }
 
 // The channel that an image selects, counted from 1; 0 for none, and for other arrays.
 inline int selectedChannel(const KxArr* arr) {
-    const ZebImage* const image = as<ZebImage>(arr);
-    return image && image->imageData ? kxGetImageCOI(image) : 0;
+    const ZebImage* const image = asFullImage(arr);
+    return image ? kxGetImageCOI(image) : 0;
 }
 // Where it is among the channels of `m`, which of a planar image holds only this one.
 inline int indexOfChannel(int coi, const Mat& m) { return m.channels() > 1 ? std::max(coi - 1, 0) : 0; }

@@ -96,7 +96,7 @@ KxMat* kxCreateMat(int rows, int cols, int type) {
 }
 
 KxMat* kxCloneMat(const KxMat* src) {
-    KX_Require(as<KxMat>(src) && hasElements(src), Error::BadArgument, "Bad KxMat header");
+    KX_Require(hasElements(as<KxMat>(src)), Error::BadArgument, "Bad KxMat header");
     Owned<KxMat> mat(kxCreateMatHeader(src->rows, src->cols, src->type));
     if (src->data) {
         kxCreateData(mat.get());
@@ -178,7 +178,7 @@ void kxCreateData(KxArr* arr) {
 }
 
 void kxSetData(KxArr* arr, void* data, int step) {
-    if (KxMat* const mat = as<KxMat>(arr); mat && hasElements(mat)) {
+    if (KxMat* const mat = as<KxMat>(arr); hasElements(mat)) {
         releaseElements(*mat);
         const int packed = packedStep(mat->cols, mat->type, __func__);
         if (step == 0 || step == KX_AUTOSTEP) step = packed;
@@ -197,7 +197,7 @@ void kxSetData(KxArr* arr, void* data, int step) {
 }
 
 void kxReleaseData(KxArr* arr) {
-    if (KxMat* const mat = as<KxMat>(arr); mat && hasElements(mat)) {
+    if (KxMat* const mat = as<KxMat>(arr); hasElements(mat)) {
         releaseElements(*mat);
     } else if (KxMatND* const nd = as<KxMatND>(arr)) {
         releaseElements(*nd);
@@ -214,7 +214,7 @@ void kxGetRawData(const KxArr* arr, uchar** data, int* step, KxSize* size) {
     };
     if (const KxMat* const mat = asFullMat(arr)) {
         tell(mat->data, mat->step, {mat->cols, mat->rows});
-    } else if (const ZebImage* const image = as<ZebImage>(arr); image && image->imageData) {
+    } else if (const ZebImage* const image = asFullImage(arr)) {
         const ImageRegion region = regionOfPixels(*image, __func__);
         tell(region.data, image->rowStep, {region.width, region.height});
     } else {
@@ -234,8 +234,8 @@ void kxRelease(void** object) {
     if (KxMat* mat = asFullMat(*object)) {
         kxReleaseMat(&mat);
     } else {
-        ZebImage* image = as<ZebImage>(*object);
-        KX_Require(image && image->imageData, Error::Unspecified, "Unknown object type");
+        ZebImage* image = asFullImage(*object);
+        KX_Require(image, Error::Unspecified, "Unknown object type");
         kxReleaseImage(&image);
     }
     *object = nullptr;
@@ -244,8 +244,8 @@ void kxRelease(void** object) {
 void* kxClone(const void* object) {
     KX_Require(object, Error::NullPointer, "NULL structure pointer");
     if (const KxMat* const mat = asFullMat(object)) return kxCloneMat(mat);
-    const ZebImage* const image = as<ZebImage>(object);
-    KX_Require(image && image->imageData, Error::Unspecified, "Unknown object type");
+    const ZebImage* const image = asFullImage(object);
+    KX_Require(image, Error::Unspecified, "Unknown object type");
     return kxCloneImage(image);
 }
 

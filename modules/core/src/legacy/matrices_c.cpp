@@ -40,8 +40,8 @@ void kxReduce(const KxArr* srcarr, KxArr* dstarr, int dim, int op) {
 }
 
 KxArr* kxRange(KxArr* arr, double start, double end) {
-    KxMat header, *mat = asFullMat(arr);
-    if (!mat) mat = kxGetMat(arr, &header, nullptr, 0);
+    KxMat header;
+    const KxMat* const mat = kxGetMat(arr, &header, nullptr, 0);
     const int type = KX_MAT_TYPE(mat->type), rows = mat->rows, cols = mat->cols;
     KX_Require(type == KX_32SC1 || type == KX_32FC1, Error::UnsupportedFormat,
                "The function only supports 32sC1 and 32fC1 datatypes");

@@ -68,7 +68,7 @@ KxMatND* kx::getMatND(const KxArr* arr, KxMatND* header, int* coi) {
     }
     KxMat stub;
     const KxMat* const mat = as<ZebImage>(arr) ? kxGetMat(arr, &stub, coi, 0) : as<KxMat>(arr);
-    KX_RequireIn(self, mat && hasElements(mat), Error::BadArgument, "Unrecognized or unsupported array type");
+    KX_RequireIn(self, hasElements(mat), Error::BadArgument, "Unrecognized or unsupported array type");
     KX_RequireIn(self, mat->data, Error::NullPointer, "Input array has NULL data pointer");
     header->type = kindWord<KxMatND> | (mat->type & (KX_MAT_TYPE_MASK | Mat::CONTINUITY_BIT));
     header->dims = 2;
@@ -84,7 +84,7 @@ ZebImage* kxGetImage(const KxArr* arr, ZebImage* header) {
     KX_Require(header, Error::NullPointer, "");
     if (ZebImage* const image = as<ZebImage>(arr)) return image;
     const KxMat* const mat = as<KxMat>(arr);
-    KX_Require(mat && hasElements(mat), Error::BadFlag, "");
+    KX_Require(hasElements(mat), Error::BadFlag, "");
     KX_Require(mat->data, Error::NullPointer, "");
     const int type = mat->type;
     kxInitImageHeader(header, {mat->cols, mat->rows}, imageDepthCode(KX_MAT_DEPTH(type)), KX_MAT_CN(type), 0, 4);
@@ -167,7 +167,7 @@ KxMat* kxReshape(const KxArr* arr, KxMat* header, int newCn, int newRows) {
     KX_Require(header, Error::NullPointer, "");
     const int headerRefcount = header->headerRefcount;
     int coi = 0;
-    const KxMat* const src = asFullMat(arr) ? asFullMat(arr) : kxGetMat(arr, header, &coi, 1);
+    const KxMat* const src = kxGetMat(arr, header, &coi, 1);
     KX_Require(coi == 0, Error::BadChannelOfInterest, "COI is not supported");
     KX_Require(0 <= newCn && newCn <= 4, Error::BadChannels, "");
     if (src != header) {
@@ -272,7 +272,7 @@ KxArr* kxReshapeMatND(const KxArr* arr, int headerSize, KxArr* header, int newCn
     if (dims <= 2) {
         KX_Require(headerSize == sizeof mat || headerSize == sizeof nd, Error::BadArgument,
                    "The output header should be KxMat or KxMatND");
-        const KxMat* const src = asFullMat(arr) ? asFullMat(arr) : kxGetMat(arr, &mat, &coi, 1);
+        const KxMat* const src = kxGetMat(arr, &mat, &coi, 1);
         mat = reshaped(*src, newCn ? newCn : KX_MAT_CN(src->type), newDims, newSizes);
         getMatND(&mat, &nd, nullptr);
         if (newDims > 0) nd.dims = newDims;
@@ -318,11 +318,11 @@ static int sizeOf(const KxArr* arr, int i) {
 }
 
 int kxGetElemType(const KxArr* arr) {
-    if (const KxMat* const mat = as<KxMat>(arr); mat && hasElements(mat)) return KX_MAT_TYPE(mat->type);
+    if (const KxMat* const mat = as<KxMat>(arr); hasElements(mat)) return KX_MAT_TYPE(mat->type);
     if (const KxMatND* const nd = as<KxMatND>(arr)) return KX_MAT_TYPE(nd->type);
     if (const KxSparseMat* const sparse = as<KxSparseMat>(arr)) return KX_MAT_TYPE(sparse->type);
-    const ZebImage* const image = as<ZebImage>(arr);
-    KX_Require(image && image->imageData, Error::BadArgument, unsupportedArray);
+    const ZebImage* const image = asFullImage(arr);
+    KX_Require(image, Error::BadArgument, unsupportedArray);
     return KX_MAKETYPE(depthOfImage(*image), image->channels);
 }
 
@@ -333,18 +333,16 @@ int kxGetDims(const KxArr* arr, int* sizes) {
     } else if (const KxSparseMat* const sparse = as<KxSparseMat>(arr)) {
         dims = sparse->dims;
     } else {
-        const KxMat* const mat = as<KxMat>(arr);
-        const ZebImage* const image = as<ZebImage>(arr);
-        KX_Require((mat && hasElements(mat)) || (image && image->imageData), Error::BadArgument, unsupportedArray);
+        KX_Require(hasElements(as<KxMat>(arr)) || asFullImage(arr), Error::BadArgument, unsupportedArray);
     }
     for (int i = 0; sizes && i < dims; i++) sizes[i] = sizeOf(arr, i);
     return dims;
 }
 
 int kxGetDimSize(const KxArr* arr, int index) {
-    const ZebImage* const image = as<ZebImage>(arr);
-    KX_Require(asFullMat(arr) || as<KxMatND>(arr) || as<KxSparseMat>(arr) || (image && image->imageData),
-               Error::BadArgument, unsupportedArray);
+    const ZebImage* const image = asFullImage(arr);
+    KX_Require(asFullMat(arr) || as<KxMatND>(arr) || as<KxSparseMat>(arr) || image, Error::BadArgument,
+               unsupportedArray);
     const int dims = kxGetDims(arr, nullptr);
     KX_Require(0 <= index && index < dims, Error::OutOfRange, "bad dimension index");
     if (image && image->roi) return index ? image->roi->width : image->roi->height;

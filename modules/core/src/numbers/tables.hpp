@@ -100,6 +100,10 @@ void withType(int depth, F f) {
     int left = sizeof...(T);
     (void)((--left == 0 || depth == depthOf<T>() ? (f.template operator()<T>(), true) : false) || ...);
 }
+template <class F>
+void withEveryType(int depth, F f) {
+    withType<uchar, schar, ushort, short, int, float, double, float16_t>(depth, f);
+}
 template <int... Channels, class F>
 void withChannels(int cn, F f) {
     int left = sizeof...(Channels);

@@ -73,14 +73,15 @@ RawFormat::RawFormat(const std::string& dt) : size(fs::calcStructSize(dt.c_str()
 }
 
 const char* numberToText(int depth, const uchar* p, char* buffer, bool zeroAfterPoint) {
-    return withNumber(depth, p, [=](auto v) -> const char* {
+    withNumber(depth, p, [=](auto v) {
         if constexpr (std::is_integral_v<decltype(v)>)
-            return fs::itoa(v, buffer, 10);
+            fs::itoa(v, buffer, 10);
         else if constexpr (sizeof(v) == 8)
-            return fs::doubleToString(buffer, v, zeroAfterPoint);
+            fs::doubleToString(buffer, v, zeroAfterPoint);
         else
-            return fs::floatToString(buffer, static_cast<float>(v), sizeof(v) == 2, zeroAfterPoint);
+            fs::floatToString(buffer, static_cast<float>(v), sizeof(v) == 2, zeroAfterPoint);
     });
+    return buffer;
 }
 
 namespace fs {

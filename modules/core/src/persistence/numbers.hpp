@@ -3,6 +3,7 @@
 
 #include <cstring>
 
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/float16.hpp"
 #include "kestrix2/core/saturate.hpp"
 #include "kestrix2/core/storage_text.hpp"
@@ -40,54 +41,22 @@ struct RawFormat {
     size_t size;
 };
 
-// Calls f with the number of this depth at p, as it is or as a float.
+// Calls f with the number of this depth at p.
 template <class F>
-auto withNumber(int depth, const uchar* p, F f) {
-    switch (depth) {
-        case KX_8U:
-            return f(*p);
-        case KX_8S:
-            return f(loadValue<schar>(p));
-        case KX_16U:
-            return f(loadValue<ushort>(p));
-        case KX_16S:
-            return f(loadValue<short>(p));
-        case KX_32S:
-            return f(loadValue<int>(p));
-        case KX_32F:
-            return f(loadValue<float>(p));
-        case KX_64F:
-            return f(loadValue<double>(p));
-        default:
-            return f(loadValue<float16_t>(p));
-    }
+void withNumber(int depth, const uchar* p, F f) {
+    withEveryType(depth, [&]<class T> { f(loadValue<T>(p)); });
 }
 
 // Stores a number at p, rounded and saturated.
 template <class S>
 void storeNumber(int depth, S value, uchar* p) {
-    const auto put = [p](auto v) { std::memcpy(p, &v, sizeof v); };
-    switch (depth) {
-        case KX_8U:
-            return put(saturate_cast<uchar>(value));
-        case KX_8S:
-            return put(saturate_cast<schar>(value));
-        case KX_16U:
-            return put(saturate_cast<ushort>(value));
-        case KX_16S:
-            return put(saturate_cast<short>(value));
-        case KX_32S:
-            return put(saturate_cast<int>(value));
-        case KX_32F:
-            return put(static_cast<float>(value));
-        case KX_64F:
-            return put(static_cast<double>(value));
-        default:
-            return put(float16_t(static_cast<float>(value)));
-    }
+    withEveryType(depth, [=]<class T> {
+        const T number = saturate_cast<T>(value);
+        std::memcpy(p, &number, sizeof number);
+    });
 }
 
-// In a buffer of 32 characters, though not always at its start.
+// Returns the buffer, which has room for 32 characters.
 const char* numberToText(int depth, const uchar* p, char* buffer, bool zeroAfterPoint);
 
 }  // namespace kx
