@@ -1,6 +1,8 @@
 #include <cmath>
 
+#include "kestrix2/core/copy.hpp"
 #include "kestrix2/core/legacy.hpp"
+#include "kestrix2/imgproc/drawing.hpp"
 #include "kestrix2/imgproc/filtering.hpp"
 #include "kestrix2/imgproc/imgproc_c.h"
 #include "kestrix2/imgproc/measurement.hpp"
@@ -26,12 +28,13 @@ Mat picture(int rows, int cols, int cn) {
 // The definition, pixel by pixel. Whole degrees are enough to tell the directions apart.
 Mat edgesOf(const Mat& dx, const Mat& dy, double low, double high, bool squared) {
     const int rows = dx.rows, cols = dx.cols, cn = dx.channels();
+    if (squared) low *= low, high *= high;
     Mat_<Vec3d> gradient(rows + 2, cols + 2, Vec3d());
     for (int y = 0; y < rows; y++)
         for (int x = 0; x < cols; x++)
             for (int c = 0; c < cn; c++) {
                 const double u = dx.ptr<short>(y)[x * cn + c], v = dy.ptr<short>(y)[x * cn + c];
-                const double length = squared ? std::sqrt(u * u + v * v) : std::abs(u) + std::abs(v);
+                const double length = squared ? u * u + v * v : std::abs(u) + std::abs(v);
                 if (length > gradient(y + 1, x + 1)[0]) gradient(y + 1, x + 1) = Vec3d(length, u, v);
             }
     Mat_<uchar> edges(rows + 2, cols + 2, uchar(0));
@@ -43,11 +46,13 @@ Mat edgesOf(const Mat& dx, const Mat& dy, double low, double high, bool squared)
             const int sign = (g[1] < 0) != (g[2] < 0) ? -1 : 1;
             const int i = across ? 0 : 1, j = across ? 1 : down ? 0 : sign;
             const double before = gradient(y - i, x - j)[0], after = gradient(y + i, x + j)[0];
-            // On a diagonal one of several equal lengths stays, also if they follow each other closely.
+            // On a diagonal one of several equal lengths stays, also if they follow each other closely, and both sides
+            // of a thin line.
             const double previous = std::max(gradient(y - 1, x)[0], gradient(y, x - j)[0]),
                          next = std::max(gradient(y + 1, x)[0], gradient(y, x + j)[0]);
-            const bool counts = across || down || next < g[0] || (next == g[0] && previous == g[0]);
-            if (g[0] > low && g[0] > before && (counts ? g[0] >= after : g[0] > after))
+            const bool alongAxis = across || down, isFarSide = !alongAxis && previous <= g[0] / 2,
+                       isFirst = alongAxis || next < g[0] || (next == g[0] && previous == g[0]);
+            if (g[0] > low && (isFarSide ? g[0] >= before : g[0] > before) && (isFirst ? g[0] >= after : g[0] > after))
                 edges(y, x) = g[0] > high ? 255 : 1;
         }
     for (bool changed = true; changed;) {
@@ -110,6 +115,25 @@ TEST(Canny, SoftDiagonalEdgesStay) {
             rotate(image, image, ROTATE_CLOCKWISE);
         }
     }
+}
+
+TEST(Canny, ThinDiagonalLinesHaveTwoSides) {
+    Mat image(60, 60, KX_8U, Scalar(255)), edges, turned;
+    for (int x = -60; x < 60; x += 4) line(image, Point(x, 0), Point(x + 59, 59), Scalar(0));
+    const Rect inside(2, 2, 56, 56);
+    Canny(image, edges, 50, 150);
+    EXPECT_EQ(countNonZero(edges(inside)), 56 * 28);
+    for (int turn = 0; turn < 3; turn++) {
+        rotate(image, image, ROTATE_CLOCKWISE);
+        rotate(edges, edges, ROTATE_CLOCKWISE);
+        Canny(image, turned, 50, 150);
+        EXPECT_TRUE(same(turned(inside), edges(inside))) << turn;
+    }
+    // On a ramp lengths alternate a little, by rounding.
+    for (int y = 0; y < 60; y++)
+        for (int x = 0; x < 60; x++) image.at<uchar>(y, x) = static_cast<uchar>((x + y) * 4 / 3);
+    Canny(image, edges, 10, 15);
+    EXPECT_LE(countNonZero(edges(inside)), 56 * 19);
 }
 
 TEST(Canny, LongestGradientsDontOverflow) {

@@ -124,8 +124,8 @@ void suppress(const Length* above, const Length* row, const Length* below, const
     using V = simd::Vec<Length>;
     const V low = splat<V>(low_), high = splat<V>(high_);
     for (int x = 0; x < width; x += 64) {
-        uint64_t strongBits = 0, weakBits = 0;
-        for (int i = 0; i < 64 && x + i < width; i += V::lanes) {
+        uint64_t edges = 0, exceeding = 0;
+        for (int i = 0; i < 64; i += V::lanes) {
             const Length *const a = above + x + i, *const r = row + x + i, *const b = below + x + i;
             const V length = load<V>(r);
             if (!any(length > low)) continue;
@@ -137,17 +137,19 @@ void suppress(const Length* above, const Length* row, const Length* below, const
                 select(sector.horizontal, load<V>(r + 1),
                        select(sector.vertical, load<V>(b), select(sector.falling, load<V>(b - 1), load<V>(b + 1))));
             // Of two equal lengths the first one stays. On a diagonal other pixels lie between, and a run of equal ones
-            // keeps its second: without it an edge would vanish, with the first it would be thick.
+            // keeps its second: without it an edge would vanish, with the first it would be thick. Where those between
+            // are no longer than half, both stay: they are the sides of a thin line.
             const V before = max(load<V>(a), select(sector.falling, load<V>(r + 1), load<V>(r - 1)));
             const V between = max(load<V>(b), select(sector.falling, load<V>(r - 1), load<V>(r + 1)));
+            const auto alongAxis = sector.horizontal | sector.vertical;
+            const auto farSide = ~alongAxis & (length - before >= before);
             const auto firstOfTwo = length > between + (before == length);
-            const V rival = max(first, second + (sector.horizontal | sector.vertical | firstOfTwo));
-            const auto stays = (length > rival) & (length > low), exceeds = length > high;
-            strongBits |= uint64_t(bits(stays & exceeds)) << i;
-            weakBits |= uint64_t(bits(stays & ~exceeds)) << i;
+            const V rival = max(first + farSide, second + (alongAxis | firstOfTwo));
+            edges |= uint64_t(bits((length > rival) & (length > low))) << i;
+            exceeding |= uint64_t(bits(length > high)) << i;
         }
-        strong[x / 64] = strongBits;
-        weak[x / 64] = weakBits;
+        strong[x / 64] = edges & exceeding;
+        weak[x / 64] = edges & ~exceeding;
     }
 }
 
@@ -155,7 +157,7 @@ template <class Length, bool squared>
 void findEdges(Derivatives& derivatives, int low, int high, EdgeMap& map) {
     const Size size = derivatives.size();
     const int cn = derivatives.channels(), width = size.width;
-    constexpr int margin = 32;  // for whole vectors, and the neighbours of the last one
+    constexpr int margin = 64;  // for whole words of the map
     const size_t pitch = size_t(width) + 2 * margin;
     std::vector<Length> lengths(3 * pitch);
     std::vector<short> gradients(4 * pitch), allChannels(cn > 1 ? 2 * size_t(width) * cn : 0);
@@ -194,7 +196,7 @@ void traceEdges(Derivatives& derivatives, Mat& dst, double low, double high, boo
             *t = std::min(*t, 32767.);
             if (*t > 0) *t *= *t;
         }
-    int from = std::max(kxFloor(low), -1), to = std::max(kxFloor(high), -1);
+    const int from = std::max(kxFloor(low), 0), to = std::max(kxFloor(high), 0);
     EdgeMap map(dst.size());
     if (squared) {
         findEdges<int, true>(derivatives, from, to, map);
