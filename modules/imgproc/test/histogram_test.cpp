@@ -305,6 +305,15 @@ TEST(Histogram, ConstantsCorrelateWithEachOtherOnly) {
     EXPECT_NEAR(compareHist(threeChannels, opposite, HIST_CORRELATION), -1, 1e-15);
 }
 
+TEST(Histogram, EmptyBinsDontBlurCorrelations) {
+    Mat a(1 << 18, 1, KX_32F, Scalar()), b;  // as of colors, most of them black
+    a.at<float>(0) = 0.7f, a.at<float>(99) = 0.1f;
+    a.copyTo(b);
+    b.at<float>(99) = 0.1000001f;
+    EXPECT_NEAR(compareHist(a, b, HIST_CORRELATION), 1, 1e-12);
+    EXPECT_NEAR(compareHist(SparseMat(a), SparseMat(b), HIST_CORRELATION), 1, 1e-12);
+}
+
 TEST(EqualizeHist, SpreadsValues) {
     const Mat cases[][2] = {
         {Mat_<uchar>{{7, 7, 7}}, Mat_<uchar>{{7, 7, 7}}},

@@ -3,6 +3,7 @@
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/arrays/rows.hpp"
 #include "core/src/numbers/elementary.hpp"
+#include "kestrix2/core/stat.hpp"
 #include "kestrix2/imgproc/histogram.hpp"
 
 namespace kx {
@@ -46,9 +47,10 @@ double compareHist(InputArray _H1, InputArray _H2, int method) {
     KX_Assert(H1.type() == H2.type() && H1.depth() == KX_32F);
     requireMethod(method);
 
-    // Correlations don't depend on where values begin: counted from the first one, constants leave exactly nothing.
-    const bool fromFirst = method == HIST_CORRELATION && !H1.empty();
-    const double start1 = fromFirst ? *H1.ptr<float>() : 0, start2 = fromFirst ? *H2.ptr<float>() : 0;
+    // A correlation doesn't depend on where values begin. Counted from their means, what differs isn't lost beside what
+    // all bins have in common.
+    const auto origin = [=](const Mat& H) { return method == HIST_CORRELATION ? mean(H.reshape(1))[0] : 0; };
+    const double start1 = origin(H1), start2 = origin(H2);
     BinSums sums;
     double result = 0;
     forRuns(
