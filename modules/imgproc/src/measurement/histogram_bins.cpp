@@ -125,7 +125,8 @@ void BinFinder::findBins(const Dimension& d, const T* p, int cn, int n, int* bin
     // Rounding may lead values within the range past the bins at its ends: they lie in these.
     double positions[most];  // the compiler mixes up doubles, floats and integers if one loop does it all
     forValues(0, n, [=, &positions, scale = d.scale, shift = d.shift, size = d.size](int i) {
-        const double end = std::bit_cast<double>(std::bit_cast<int64>(double(p[i])) + (p[i] < 0 ? -step : step));
+        const double v = p[i] + 0x1p-500;  // changes only 0, whose next numbers some processors are slow with
+        const double end = std::bit_cast<double>(std::bit_cast<int64>(v) + (v < 0 ? -step : step));
         const double position = std::fma(end, scale, shift), positive = position > 0 ? position : 0;
         positions[i] = positive < size ? positive : size;
     });
