@@ -1,8 +1,8 @@
 // Histograms: how often values occur, alone or together.
 //
-// A histogram is an array of 32F, or a sparse one, with a dimension for every channel looked at. Images have 8U, 16U or
-// 32F, one size and two dimensions (`reshape` a volume); their channels are counted on from image to image, and
-// `channels` tells which of them the dimensions stand for (null or empty: the only channel of each image).
+// A histogram is an array of 32F, or a sparse one, with a dimension for every channel looked at. Images are all 8U, all
+// 16U or all 32F, of one size and two dimensions (`reshape` a volume); their channels are counted on from image to
+// image, and `channels` tells which of them the dimensions stand for (null or empty: the only channel of each image).
 //
 // `ranges` has an entry a dimension. Uniform bins need its lower and upper bound, others the lower bounds of all bins
 // and the upper bound of the last; upper bounds and NaN are outside. Without ranges bins divide 0 to 255, for 8U.

@@ -33,8 +33,8 @@ KX_API void adaptiveThreshold(InputArray src, OutputArray dst, double maxValue, 
 
 // Sums of all that lies above and to the left of a pixel: with them the sum over any rectangle takes four look-ups.
 // `sqsum` adds squares, `tilted` rectangles turned by 45 degrees. Outputs have one more row and column, which are 0 in
-// front, but for the column of `tilted`. Depths default to 32S for the sums of 8U, which wrap beyond 8.4 million white
-// pixels, and to 64F for all else.
+// front, but for the column of `tilted`. Depths default to 64F, those of the sums of 8U to 32S: these wrap beyond 8.4
+// million white pixels, so ask for 64F there.
 //
 // C++20 has a `std::integral` too: beside `using namespace std` write `kx::integral`.
 KX_API void integral(InputArray src, OutputArray sum, int sdepth = -1);
@@ -42,17 +42,18 @@ KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, int sde
 KX_API void integral(InputArray src, OutputArray sum, OutputArray sqsum, OutputArray tilted, int sdepth = -1,
                      int sqdepth = -1);
 
-// Edges of 8U images, one pixel wide and set to 255: what exceeds the higher threshold, and what exceeds the lower one
-// and is connected to it. The aperture of the derivatives is 3, 5 or 7. `L2gradient` takes the true length of the
-// gradient, else |dx| + |dy| serves. The second form takes derivatives of 16S.
+// Edges of 8U images, set to 255 and one pixel wide, at 45 degrees up to two: what exceeds the higher threshold, and
+// what exceeds the lower one and is connected to it. The aperture of the derivatives is 3, 5 or 7. `L2gradient` takes
+// the true length of the gradient, else |dx| + |dy| serves. The second form takes derivatives of 16S.
 KX_API void Canny(InputArray image, OutputArray edges, double threshold1, double threshold2, int apertureSize = 3,
                   bool L2gradient = false);
 KX_API void Canny(InputArray dx, InputArray dy, OutputArray edges, double threshold1, double threshold2,
                   bool L2gradient = false);
 
 // How much of a corner each pixel is, as 32F, from the gradients in a block around it. One channel of 8U or 32F;
-// `ksize` is the aperture of `Sobel`. The smaller eigenvalue of their covariance; det - k * trace^2 of it; both
-// eigenvalues, the larger first, with their vectors in 6 channels; a measure from second derivatives.
+// `ksize` is the aperture of `Sobel`: with 3 an edge from black to white has a gradient of 1. The smaller eigenvalue of
+// their covariance; det - k * trace^2 of it; both eigenvalues, the larger first, with their vectors in 6 channels; a
+// measure from second derivatives.
 KX_API void cornerMinEigenVal(InputArray src, OutputArray dst, int blockSize, int ksize = 3,
                               int borderType = BORDER_DEFAULT);
 KX_API void cornerHarris(InputArray src, OutputArray dst, int blockSize, int ksize, double k,
@@ -72,7 +73,7 @@ KX_API void goodFeaturesToTrack(InputArray image, OutputArray corners, int maxCo
 
 enum TemplateMatchModes {
     TM_SQDIFF = 0,         // the sum of the squared differences: the best fit is the smallest value
-    TM_SQDIFF_NORMED = 1,  // the same, relative to the brightness
+    TM_SQDIFF_NORMED = 1,  // the same, relative to the brightness; 1 at most
     TM_CCORR = 2,          // the sum of the products: the best fit is the largest value, here and below
     TM_CCORR_NORMED = 3,   // finds the template at any contrast
     TM_CCOEFF = 4,         // of the differences from the means

@@ -21,7 +21,7 @@ class Gradients {
 public:
     Gradients(const Mat& src_, int blockSize, int ksize_, int borderType_)
         : src(src_), ksize(ksize_), borderType(borderType_ & ~BORDER_ISOLATED) {
-        // Whatever the aperture, the block and the depth, the strongest gradients give about 1.
+        // Whatever the block and the depth, an edge from black to white gives 1 with an aperture of 3.
         double gain = std::ldexp(blockSize, ksize > 0 ? ksize - 1 : 2);
         if (ksize < 0) gain *= 2;
         if (src.depth() == KX_8U) gain *= 255;
