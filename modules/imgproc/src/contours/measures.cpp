@@ -35,7 +35,7 @@ double contourArea(InputArray contour, bool oriented) {
     Point2d previous = points.exact(n - 1) - origin;
     for (int i = 0; i < n; i++) {
         const Point2d p = points.exact(i) - origin;
-        sum += previous.x * p.y - previous.y * p.x;
+        sum += previous.cross(p);
         previous = p;
     }
     return (oriented ? sum : std::abs(sum)) / 2;
@@ -113,10 +113,10 @@ namespace {
 // where it is below 1, and for huge ones what doubles lose.
 struct Circle {
     Circle() = default;
-    Circle(Point2d a, Point2d b) : center((a + b) * 0.5), radius(length(a - b) / 2) { radius += margin(); }
+    Circle(Point2d a, Point2d b) : center((a + b) * 0.5), radius(norm(a - b) / 2) { radius += margin(); }
     Circle(Point2d a, Point2d b, Point2d c) {
         const Point2d u = b - a, w = c - a;
-        const double det = u.x * w.y - u.y * w.x, uu = u.dot(u) / 2, ww = w.dot(w) / 2;
+        const double det = u.cross(w), uu = u.dot(u) / 2, ww = w.dot(w) / 2;
         if (det == 0) {  // on a line: the two ends count
             const Circle ends[] = {{a, b}, {a, c}, {b, c}};
             *this = *std::max_element(ends, ends + 3, [](auto& p, auto& q) { return p.radius < q.radius; });
@@ -124,17 +124,16 @@ struct Circle {
         }
         const Point2d fromA((uu * w.y - ww * u.y) / det, (u.x * ww - w.x * uu) / det);
         center = a + fromA;
-        radius = length(fromA);
+        radius = norm(fromA);
         radius += margin();
     }
 
     double margin() const { return std::min(2e-4 * radius + single, std::max(1e-4, 1e-14 * radius)); }
-    bool holds(Point2d p) const { return length(p - center) < radius; }
+    bool holds(Point2d p) const { return norm(p - center) < radius; }
     void put(Point2f& c, float& r) const {
         c = Point2f(center);
         r = static_cast<float>(radius == single ? 1e-4 : radius);
     }
-    static double length(Point2d d) { return std::sqrt(d.x * d.x + d.y * d.y); }
 
     static constexpr double single = DBL_MIN;  // the radius around a single place
     Point2d center;
@@ -182,7 +181,7 @@ void minEnclosingCircle(InputArray array, Point2f& center, float& radius) {
     std::vector<int> chosen;
     Circle circle;
     const auto distanceTo = [&](int i) {  // what isn't finite counts nowhere
-        const double d = Circle::length(points.exact(i) - circle.center);
+        const double d = norm(points.exact(i) - circle.center);
         return std::isfinite(d) ? d : -1;
     };
     // A circle rests on few points: the farthest one outside joins them until there is none.

@@ -36,31 +36,32 @@ struct Curve {
     KxSeq* seq;
 };
 
+// The index at which a slice begins.
+int startOf(KxSlice slice, const KxSeq* seq) { return (slice.start_index % seq->total + seq->total) % seq->total; }
+
 // Between a section of a contour and the chord from its first to its last point.
 double sectionArea(const KxSeq* seq, KxSlice slice) {
     const int length = kxSliceLength(slice, seq);
     if (seq->total == 0 || length < 3) return 0;
     constexpr double eps = 1e-5;
-    const auto wrapped = [seq](int i) { return (i % seq->total + seq->total) % seq->total; };
     const auto at = [](const SeqCursor& place) { return Point2d(*reinterpret_cast<const Point*>(*place)); };
-    const int first = wrapped(slice.start_index);
+    const int first = startOf(slice, seq);
     SeqCursor place(seq, first);
-    const Point2d start = at(place), end = at(SeqCursor(seq, wrapped(first + length - 1)));
+    const Point2d start = at(place), end = at(SeqCursor(seq, (first + length - 1) % seq->total));
     const Point2d normal(start.y - end.y, end.x - start.x), chord(normal.y, -normal.x);
 
     // Where the section meets the chord, a piece ends.
     double area = 0, sum = 0, previousSide = 0;
     Point2d previous = start, origin = start;
-    const auto cross = [](Point2d a, Point2d b) { return a.x * b.y - b.x * a.y; };
     const auto endPiece = [&](Point2d p) {
-        area += std::abs((sum + cross(previous, p) + cross(p, origin)) / 2);
+        area += std::abs((sum + previous.cross(p) + p.cross(origin)) / 2);
         sum = 0;
         origin = p;
     };
     for (int i = 1; i < length; i++) {
         const Point2d p = at(++place);
         const double side = normal.dot(p - start);
-        double term = cross(previous, p);
+        double term = previous.cross(p);
         const double along = chord.dot(p - start);
         if (start != end && std::abs(side) < eps && i < length - 1 && along >= 0 && along <= chord.dot(chord)) {
             endPiece(p);
@@ -73,14 +74,14 @@ double sectionArea(const KxSeq* seq, KxSlice slice) {
             if (eps < t && t < 0.99999) {
                 const Point2d crossing = start + chord * t;
                 endPiece(crossing);
-                term = cross(crossing, p);
+                term = crossing.cross(p);
             }
         }
         sum += term;
         previous = p;
         previousSide = side;
     }
-    return area + std::abs((sum + cross(previous, origin)) / 2);
+    return area + std::abs((sum + previous.cross(origin)) / 2);
 }
 
 }  // namespace
@@ -105,7 +106,7 @@ double kxArcLength(const KxArr* arr, KxSlice slice, int closed) {
     const bool isClosed = closed < 0 ? seq->flags & 1 << 14 : closed > 0;
     if (seq->total < 2) return 0;
     const int count = kxSliceLength(slice, seq);
-    const int first = (slice.start_index % seq->total + seq->total) % seq->total;
+    const int first = startOf(slice, seq);
     const SeqCursor start(seq, first);
     SeqCursor place = start;
     Point2d previous = points.at(place);

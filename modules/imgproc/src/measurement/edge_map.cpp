@@ -52,14 +52,7 @@ void EdgeMap::write(Mat& dst) const {
         uchar* const to = dst.ptr(y);
         for (int x = 0; x < size_.width; x += 32) {
             const u8x32 spread = shuffleBytes(as<u8x32>(splat<u32x8>(loadRegister<uint32_t>(from + x / 8))), bytes);
-            const s8x32 pixels = (spread & bits) == bits;
-            if (x + 32 <= size_.width) {
-                store(to + x, pixels);
-            } else {
-                uchar last[32];
-                store(last, pixels);
-                std::memcpy(to + x, last, size_.width - x);
-            }
+            store(to + x, as<u8x32>((spread & bits) == bits), size_.width - x);
         }
     }
 }

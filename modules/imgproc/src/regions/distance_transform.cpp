@@ -191,13 +191,12 @@ void distanceTransform(InputArray _src, OutputArray _dst, OutputArray _labels, i
     KX_Check(maskSize == 0 || known, "distType == KX_DIST_C || distType == KX_DIST_L1 || distType == KX_DIST_L2");
 
     const Mat dst = createOutput(_dst, src.rows, src.cols, KX_32FC1, {&src});
+    Mat labels;
+    if (labelled) labels = createOutput(_labels, src.rows, src.cols, KX_32SC1, {&src});
+    if (src.empty()) return;
     if (labelled) {
-        Mat labels = createOutput(_labels, src.rows, src.cols, KX_32SC1, {&src});
-        if (src.empty()) return;
         numberZeros(src, labels, labelType);
         sweepLabels(src, dst, labels, kSteps5[distType - 1]);
-    } else if (src.empty()) {
-        return;
     } else if (maskSize == 0) {
         trueDistTrans(src, dst);
     } else if (maskSize == 3) {

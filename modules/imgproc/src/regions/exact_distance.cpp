@@ -69,12 +69,11 @@ public:
         start_[1] = kInfinity;
         for (int x = 1; x < width; x++) {
             const double height = heights[x] + squares_[x];
-            double
-                start;  // where this parabola dips below the last one; if that is before the last one's start, drop it
+            double start;  // where this parabola dips below the last one
             for (;; k--) {
                 const int p = lowest_[k];
                 start = ((height - heights[p]) - squares_[p]) * halfReciprocals_[x - p];
-                if (start > start_[k]) break;
+                if (start > start_[k]) break;  // else the last one is nowhere the lowest
             }
             k++;
             lowest_[k] = x;
@@ -144,7 +143,6 @@ void measure(const Mat& src, const Mat& dst) {
 }  // namespace
 
 void trueDistTrans(const Mat& src, const Mat& dst) {
-    if (src.empty()) return;
     (src.rows < 65535 ? measure<uint16_t> : measure<uint32_t>)(src, dst);
 }
 

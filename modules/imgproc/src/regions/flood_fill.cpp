@@ -165,10 +165,10 @@ public:
         fromLeft_ = from.left;
         fromRight_ = from.right;
     }
-    int findNext(int x, int end) const { return findFirst<N>(Reached{*this}, x, end, true); }
+    int findNext(int x, int end) const { return findFirst<N>(Reached<0>{*this}, x, end, true); }
     std::pair<int, int> take(int x) {
-        const int left = findEndLeft<N>(ToTheLeft{*this}, x) + 1;
-        const int right = findFirst<N>(ToTheRight{*this}, x + 1, image_.cols, false) - 1;
+        const int left = findEndLeft<N>(Reached<1>{*this}, x) + 1;
+        const int right = findFirst<N>(Reached<-1>{*this}, x + 1, image_.cols, false) - 1;
         std::memset(free_ + left, mark_, right - left + 1);
         return {left, right};
     }
@@ -206,29 +206,21 @@ private:
             result |= within_[0](v, simd::load<V>(from_ + k)) & between(fromLeft_ - k, fromRight_ - k);
         return result;
     }
-    uint32_t besideLanes(int x, int side) const {
-        return within_[0](simd::load<V>(row_ + x), simd::load<V>(row_ + x + side));
-    }
 
+    // The pixels that the region reaches: from the run that is being left, or from their neighbour at `side`. On the
+    // way to the left this is the only one, as it starts at the first pixel that the run reaches.
+    template <int side>
     struct Reached {
-        bool test(int x) const { return f.free(x) && (f.fixed_ ? f.likeSeed(x) : f.fromRun(x)); }
-        uint32_t lanes(int x) const { return f.freeLanes(x) & (f.fixed_ ? f.likeSeedLanes(x) : f.fromRunLanes(x)); }
-        const SimilarPixels& f;
-    };
-    struct ToTheLeft {
-        bool test(int x) const {
-            return f.free(x) && (f.fixed_ ? f.likeSeed(x) : f.within(x, f.row_ + ptrdiff_t(x + 1) * cn));
-        }
-        uint32_t lanes(int x) const { return f.freeLanes(x) & (f.fixed_ ? f.likeSeedLanes(x) : f.besideLanes(x, 1)); }
-        const SimilarPixels& f;
-    };
-    struct ToTheRight {
         bool test(int x) const {
             if (!f.free(x)) return false;
-            return f.fixed_ ? f.likeSeed(x) : f.within(x, f.row_ + ptrdiff_t(x - 1) * cn) || f.fromRun(x);
+            if (f.fixed_) return f.likeSeed(x);
+            return (side != 0 && f.within(x, f.row_ + ptrdiff_t(x + side) * cn)) || (side != 1 && f.fromRun(x));
         }
         uint32_t lanes(int x) const {
-            return f.freeLanes(x) & (f.fixed_ ? f.likeSeedLanes(x) : f.besideLanes(x, -1) | f.fromRunLanes(x));
+            if (f.fixed_) return f.freeLanes(x) & f.likeSeedLanes(x);
+            uint32_t like = side != 1 ? f.fromRunLanes(x) : 0;
+            if (side != 0) like |= f.within_[0](simd::load<V>(f.row_ + x), simd::load<V>(f.row_ + x + side));
+            return f.freeLanes(x) & like;
         }
         const SimilarPixels& f;
     };
