@@ -25,62 +25,56 @@ struct Meaning {
 
 void fromGray(InputArray src, OutputArray dst, int dcn, const Meaning&) {
     const Conversion c(src, dst, dcn, 1, colorChannels, anyColorDepth);
-    hal::cvtGraytoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(), dcn);
+    c.run(hal::cvtGraytoBGR, c.src.depth(), dcn);
 }
 
 void toGray(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 1, colorChannels, 1, anyColorDepth);
-    hal::cvtBGRtoGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                      c.src.channels(), m.redFirst);
+    c.run(hal::cvtBGRtoGray, c.src.depth(), c.src.channels(), m.redFirst);
 }
 
 void changeOrder(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     if (src.channels() == 1) return fromGray(src, dst, dcn, m);
     const Conversion c(src, dst, dcn, colorChannels, colorChannels, anyColorDepth);
-    hal::cvtBGRtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                     c.src.channels(), dcn, m.redFirst);
+    c.run(hal::cvtBGRtoBGR, c.src.depth(), c.src.channels(), dcn, m.redFirst);
 }
 
 // Words of 16 bits. The detail is how many of them green has.
 void toWords(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 2, colorChannels, 2);
-    hal::cvtBGRtoBGR5x5(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.channels(),
-                        m.redFirst, m.detail);
+    c.run(hal::cvtBGRtoBGR5x5, c.src.channels(), m.redFirst, m.detail);
 }
 void fromWords(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 2, colorChannels);
-    hal::cvtBGR5x5toBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, m.redFirst,
-                        m.detail);
+    c.run(hal::cvtBGR5x5toBGR, dcn, m.redFirst, m.detail);
 }
 void grayToWords(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 2, 1, 2);
-    hal::cvtGraytoBGR5x5(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, m.detail);
+    c.run(hal::cvtGraytoBGR5x5, m.detail);
 }
 void wordsToGray(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 1, 2, 1);
-    hal::cvtBGR5x5toGray(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, m.detail);
+    c.run(hal::cvtBGR5x5toGray, m.detail);
 }
 
 void premultiply(InputArray src, OutputArray dst, int, const Meaning&) {
     const Conversion c(src, dst, 4, 4, 4);
-    hal::cvtRGBAtoMultipliedRGBA(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows);
+    c.run(hal::cvtRGBAtoMultipliedRGBA);
 }
 void unmultiply(InputArray src, OutputArray dst, int, const Meaning&) {
     const Conversion c(src, dst, 4, 4, 4);
-    hal::cvtMultipliedRGBAtoRGBA(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows);
+    c.run(hal::cvtMultipliedRGBAtoRGBA);
 }
 
 // Luma and two color differences, the red one first if the detail says so.
 enum Differences { Yuv = 0, YCrCb = 1 };
 void toLuma(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 3, colorChannels, 3, anyColorDepth);
-    hal::cvtBGRtoYUV(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(),
-                     c.src.channels(), m.redFirst, m.detail == YCrCb);
+    c.run(hal::cvtBGRtoYUV, c.src.depth(), c.src.channels(), m.redFirst, m.detail == YCrCb);
 }
 void fromLuma(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 3, colorChannels, anyColorDepth);
-    hal::cvtYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.depth(), dcn,
-                     m.redFirst, m.detail == YCrCb);
+    c.run(hal::cvtYUVtoBGR, c.src.depth(), dcn, m.redFirst, m.detail == YCrCb);
 }
 
 // Frames. The detail is the order of their chroma, which comes in pairs, in planes of its own or between the luma.
@@ -92,13 +86,11 @@ void fromPairs(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
 }
 void fromPlanes(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     const Conversion c(src, dst, dcn, 1, colorChannels, onlyBytes, FrameSize::OfPicture);
-    hal::cvtThreePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.dst.cols, c.dst.rows, dcn, m.redFirst,
-                               m.detail);
+    c.run(hal::cvtThreePlaneYUVtoBGR, dcn, m.redFirst, m.detail);
 }
 void toPlanes(InputArray src, OutputArray dst, int, const Meaning& m) {
     const Conversion c(src, dst, 1, colorChannels, 1, onlyBytes, FrameSize::OfFrame);
-    hal::cvtBGRtoThreePlaneYUV(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, c.src.channels(),
-                               m.redFirst, m.detail == UV ? 1 : 2);
+    c.run(hal::cvtBGRtoThreePlaneYUV, c.src.channels(), m.redFirst, m.detail == UV ? 1 : 2);
 }
 void lumaOfFrame(InputArray src, OutputArray dst, int, const Meaning&) {
     const Conversion c(src, dst, 1, 1, 1, onlyBytes, FrameSize::OfPicture);
@@ -109,8 +101,7 @@ template <int luma>  // where it lies among the two bytes of a pixel
 void fromPacked(InputArray src, OutputArray dst, int dcn, const Meaning& m) {
     KX_CheckIn("cvtColorOnePlaneYUV2BGR", src.cols() % 2 == 0, "sz.width % 2 == 0");
     const Conversion c(src, dst, dcn, 2, colorChannels);
-    hal::cvtOnePlaneYUVtoBGR(c.src.data, c.src.step, c.dst.data, c.dst.step, c.src.cols, c.src.rows, dcn, m.redFirst,
-                             m.detail, luma);
+    c.run(hal::cvtOnePlaneYUVtoBGR, dcn, m.redFirst, m.detail, luma);
 }
 template <int luma>
 void lumaOfPacked(InputArray src, OutputArray dst, int, const Meaning&) {

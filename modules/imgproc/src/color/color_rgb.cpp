@@ -67,43 +67,35 @@ void cvtBGRtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, i
                  int scn, int dcn, bool redFirst) {
     KX_CheckIn("RGB2RGB", scn == 3 || scn == 4, "srccn == 3 || srccn == 4");
     KX_CheckIn("RGB2RGB", dcn == 3 || dcn == 4, "dstcn == 3 || dstcn == 4");
-    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
-        withChannels<3, 4>(scn, [&]<int from>() {
-            withChannels<3, 4>(dcn, [&]<int to>() {
-                using V = simd::Vec<T>;
-                forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
-                    if constexpr (to == 4) {
-                        forBlocks<V::lanes / 4, from, 4>(
-                            s, d, width, [=](const T* p, T* q) { store(q, loadFour<T, from>(p, redFirst)); });
-                    } else if (from == 3 && redFirst && !kInterleaves) {
-                        forBlocks<V::lanes, 3, 3>(s, d, width, [](const T* p, T* q) { exchange(p, q); });
-                    } else {
-                        forBlocks<V::lanes, from, 3>(s, d, width, [=](const T* p, T* q) {
-                            V in[from];
-                            loadChannels(p, in);
-                            if (redFirst) std::swap(in[0], in[2]);
-                            storeChannels(q, {in[0], in[1], in[2]});
-                        });
-                    }
+    withChannels<3, 4>(dcn, [&]<int to>() {
+        forColorRows(src, srcStep, dst, dstStep, height, depth, scn, [=]<int from, class T>(const T* s, T* d) {
+            using V = simd::Vec<T>;
+            if constexpr (to == 4) {
+                forBlocks<V::lanes / 4, from, 4>(s, d, width,
+                                                 [=](const T* p, T* q) { store(q, loadFour<T, from>(p, redFirst)); });
+            } else if (from == 3 && redFirst && !kInterleaves) {
+                forBlocks<V::lanes, 3, 3>(s, d, width, [](const T* p, T* q) { exchange(p, q); });
+            } else {
+                forBlocks<V::lanes, from, 3>(s, d, width, [=](const T* p, T* q) {
+                    V in[from];
+                    loadChannels(p, in);
+                    if (redFirst) std::swap(in[0], in[2]);
+                    storeChannels(q, {in[0], in[1], in[2]});
                 });
-            });
+            }
         });
     });
 }
 
 void cvtGraytoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                   int dcn) {
-    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
-        withChannels<3, 4>(dcn, [&]<int to>() {
-            using V = simd::Vec<T>;
-            forRowPairs<T, T>(src, srcStep, dst, dstStep, height, [=](const T* s, T* d) {
-                forBlocks<V::lanes, 1, to>(s, d, width, [](const T* p, T* q) {
-                    V out[to];
-                    out[0] = out[1] = out[2] = load<V>(p);
-                    if constexpr (to == 4) out[3] = splat<V>(opaque<T>);
-                    storeChannels(q, out);
-                });
-            });
+    forColorRows(src, srcStep, dst, dstStep, height, depth, dcn, [=]<int to, class T>(const T* s, T* d) {
+        using V = simd::Vec<T>;
+        forBlocks<V::lanes, 1, to>(s, d, width, [](const T* p, T* q) {
+            V out[to];
+            out[0] = out[1] = out[2] = load<V>(p);
+            if constexpr (to == 4) out[3] = splat<V>(opaque<T>);
+            storeChannels(q, out);
         });
     });
 }
@@ -187,12 +179,8 @@ void toGray(const float* src, float* dst, int width, bool redFirst) {
 
 void cvtBGRtoGray(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                   int scn, bool redFirst) {
-    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
-        withChannels<3, 4>(scn, [&]<int from>() {
-            forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
-                              [=](const T* s, T* d) { toGray<from>(s, d, width, redFirst); });
-        });
-    });
+    forColorRows(src, srcStep, dst, dstStep, height, depth, scn,
+                 [=]<int from>(const auto* s, auto* d) { toGray<from>(s, d, width, redFirst); });
 }
 
 // ---- Words ----

@@ -210,23 +210,15 @@ void toColor(const float* src, float* dst, int width, const Order& o) {
 void cvtBGRtoYUV(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                  int scn, bool redFirst, bool ycrcb) {
     const Order order{redFirst, ycrcb};
-    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
-        withChannels<3, 4>(scn, [&]<int from>() {
-            forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
-                              [&](const T* s, T* d) { toLuma<from>(s, d, width, order); });
-        });
-    });
+    forColorRows(src, srcStep, dst, dstStep, height, depth, scn,
+                 [&]<int from>(const auto* s, auto* d) { toLuma<from>(s, d, width, order); });
 }
 
 void cvtYUVtoBGR(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int width, int height, int depth,
                  int dcn, bool redFirst, bool ycrcb) {
     const Order order{redFirst, ycrcb};
-    withType<uint8_t, uint16_t, float>(depth, [&]<class T>() {
-        withChannels<3, 4>(dcn, [&]<int to>() {
-            forRowPairs<T, T>(src, srcStep, dst, dstStep, height,
-                              [&](const T* s, T* d) { toColor<to>(s, d, width, order); });
-        });
-    });
+    forColorRows(src, srcStep, dst, dstStep, height, depth, dcn,
+                 [&]<int to>(const auto* s, auto* d) { toColor<to>(s, d, width, order); });
 }
 
 }  // namespace kx::hal

@@ -29,14 +29,27 @@ struct Conversion {
     Conversion(InputArray src, OutputArray dst, int dcn, const Choice& scns, const Choice& dcns,
                const Choice& depths = onlyBytes, FrameSize size = FrameSize::AsSource);
 
+    // Calls a function of hal/color.hpp, with what else it takes.
+    template <class F, class... Details>
+    void run(F convert, Details... details) const {
+        const int height = std::min(src.rows, dst.rows);  // that of the picture: frames are higher
+        convert(src.data, src.step, dst.data, dst.step, src.cols, height, details...);
+    }
+
     Mat src, dst;
 };
 
-// Calls f(src, dst) for every row.
-template <class S, class D, class F>
-inline void forRowPairs(const uchar* src, size_t sstep, uchar* dst, size_t dstep, int height, F f) {
-    for (int y = 0; y < height; y++)
-        f(reinterpret_cast<const S*>(src + y * sstep), reinterpret_cast<D*>(dst + y * dstep));
+// Calls f.operator()<channels>(src, dst) for every row. The channels are those of the side in color, 3 or 4.
+template <class F>
+void forColorRows(const uchar* src, size_t srcStep, uchar* dst, size_t dstStep, int height, int depth, int channels,
+                  F f) {
+    withType<uint8_t, uint16_t, float>(depth, [=]<class T>() {
+        withChannels<3, 4>(channels, [=]<int cn>() {
+            for (int y = 0; y < height; y++)
+                f.template operator()<cn>(reinterpret_cast<const T*>(src + y * srcStep),
+                                          reinterpret_cast<T*>(dst + y * dstStep));
+        });
+    });
 }
 
 }  // namespace kx

@@ -6,6 +6,7 @@
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/numbers/interleave.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/imgproc/color.hpp"
 
 namespace kx {
@@ -60,11 +61,7 @@ void meansOfRow(const T* above, const T* row, const T* below, T* dst, int width,
         std::copy_n(out, width * dcn, dst);
         return;
     }
-    const auto odd = [&] {
-        T lanes[n];
-        for (int i = 0; i < n; i++) lanes[i] = i % 2 ? T(-1) : T(0);
-        return load<Mask<T>>(lanes);
-    }();
+    const Mask<T> odd = everyOther<T>();
     for (int start = 0; start < width; start += n) {
         const int x = std::min(start, width - n);
         const auto at = [x](const T* p, int dx) { return load<V>(p + x + dx); };
@@ -121,10 +118,9 @@ void fillByMeans(const Mat& src, const Mat& _dst, const Mosaic& mosaic) {
 }
 
 void demosaicByMeans(const Mat& src, const Mat& dst, const Mosaic& mosaic) {
-    const bool bytes = src.depth() == KX_8U, alpha = dst.channels() == 4;
-    (bytes   ? alpha ? fillByMeans<uint8_t, 4> : fillByMeans<uint8_t, 3>
-       : alpha ? fillByMeans<uint16_t, 4>
-             : fillByMeans<uint16_t, 3>)(src, dst, mosaic);
+    withType<uint8_t, uint16_t>(src.depth(), [&]<class T>() {
+        withChannels<3, 4>(dst.channels(), [&]<int dcn>() { fillByMeans<T, dcn>(src, dst, mosaic); });
+    });
 }
 
 // ---- Gray ----
@@ -153,7 +149,7 @@ T grayOf(const Neighbours<T>& n, bool green, unsigned own, unsigned other) {
 // Bytes are computed in groups of 14, each product with its fraction cut off. Here are `width` of them, of which every
 // other one is green, from the second on; and two more, which the rest of the row replaces.
 void fillWithTruncatedGray(const uchar* row, ptrdiff_t step, uchar* dst, int width, unsigned own, unsigned other) {
-    const s16x16 green = as<s16x16>(splat<u32x8>(0xFFFF0000));
+    const s16x16 green = everyOther<int16_t>();
     const auto product = [](u16x16 v, unsigned weight, int bits) KX_INLINED {  // v * weight >> bits
         return mulHigh(v << (16 - bits), splat<u16x16>(static_cast<uint16_t>(weight)));
     };

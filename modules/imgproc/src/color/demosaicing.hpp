@@ -1,6 +1,7 @@
 // What the methods that fill in a mosaic share.
 #pragma once
 
+#include "core/src/numbers/simd.hpp"
 #include "kestrix2/core/mat.hpp"
 
 namespace kx {
@@ -15,6 +16,13 @@ struct Mosaic {
     int greenAtCorner;  // of the inner pixels, that is (1, 1)
     int blueInRow1;
 };
+
+// Selects every other pixel of a vector, from the second on.
+template <class T>
+simd::Mask<T> everyOther() {
+    using namespace simd;
+    return as<Mask<T>>(splat<simd::Vec<Wider<T>>>(static_cast<Wider<T>>(-1 << 8 * sizeof(T))));
+}
 
 // Continues the inner pixels of rows `first` to `last` to both sides, and these rows up and down.
 void continueEdges(const Mat& dst, int first, int last);

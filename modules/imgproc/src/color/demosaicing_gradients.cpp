@@ -103,21 +103,14 @@ KX_SIMD_INLINE void findColors(const uchar* pixels, ptrdiff_t step, const short*
     colors[1] = shifted(second);
 }
 
-template <class T>
-simd::Vec<T> everyOther(bool first) {
-    T lanes[simd::Vec<T>::lanes];
-    for (int i = 0; i < simd::Vec<T>::lanes; i++) lanes[i] = (i % 2 == 0) == first ? T(-1) : T(0);
-    return load<simd::Vec<T>>(lanes);
-}
-
 constexpr int stepWidth = 32;
 
 // The inner pixels of a row, at least 32.
 template <int dcn>
 void fillRow(const uchar* row, ptrdiff_t step, const short* const (&gradients)[3], uchar* dst, int cols,
              bool greenFirst, bool blueRow) {
-    const V green[] = {everyOther<int16_t>(false), everyOther<int16_t>(true)};
-    const s8x32 greenBytes[] = {everyOther<int8_t>(false), everyOther<int8_t>(true)};
+    const V green[] = {everyOther<int16_t>(), ~everyOther<int16_t>()};
+    const s8x32 greenBytes[] = {everyOther<uint8_t>(), ~everyOther<uint8_t>()};
     for (int start = 2; start < cols - 2; start += stepWidth) {
         const int x = std::min(start, cols - 2 - stepWidth);
         const bool isGreen = greenFirst == (x % 2 == 0);
