@@ -47,8 +47,6 @@ KX_SIMD_INLINE simd::f32x8 smooth(simd::f32x8 a, simd::f32x8 b, simd::f32x8 c, s
     return fma(c, splat<f32x8>(6), (b + d) * splat<f32x8>(4)) + a + e;
 }
 
-constexpr int wholeGroups(int width) { return width - width % 4; }
-
 // ---- Down ----
 
 // The five pixels of a row around the place of each column of the result. Most columns need none from outside of the
@@ -148,7 +146,7 @@ public:
         const int width = columns_.to * cn_;
         int x = 0;
         if constexpr (std::is_same_v<T, float>)
-            for (; x < wholeGroups(width); x++)
+            for (; x < valuesInBlocks(width, 4); x++)
                 dst[x] = scaled<T, 8>(
                     std::fma(r[2][x] + (r[1][x] + r[3][x]), 4.f, (r[2][x] + r[2][x]) + (r[0][x] + r[4][x])));
         for (; x < width; x++) dst[x] = scaled<T, 8>(smooth(r[0][x], r[1][x], r[2][x], r[3][x], r[4][x]));
@@ -319,7 +317,7 @@ void pyrUp(const Mat& src, Mat& dst) {
             T* const d = dst.ptr<T>(2 * y + 1);
             int x = 0;
             if constexpr (std::is_same_v<T, float>)
-                for (; x < wholeGroups(width); x++) d[x] = (r[1][x] + r[2][x]) * 0.0625f;
+                for (; x < valuesInBlocks(width, 4); x++) d[x] = (r[1][x] + r[2][x]) * 0.0625f;
             for (; x < width; x++) d[x] = scaled<T, 6>((r[1][x] + r[2][x]) * 4);
         }
         T* const d = dst.ptr<T>(2 * y);

@@ -19,7 +19,7 @@ struct AffineRounding {
     int shift, half;
 };
 
-void sampleAffine(const Sampler& sampler, Mat& dst, const double* m) {
+void sampleNearAffine(const Sampler& sampler, Mat& dst, const double* m) {
     const AffineRounding rounding(sampler);
     AutoBuffer<int> columns(2 * (size_t(dst.cols) + placeStep));
     std::fill_n(columns.data(), columns.size(), 0);
@@ -79,6 +79,10 @@ void sampleFarAffine(const Sampler& sampler, Mat& dst, const double* m) {
     });
 }
 
+void sampleAffine(const Sampler& sampler, Mat& dst, const double* m) {
+    (staysNear(m, dst.size()) ? sampleNearAffine : sampleFarAffine)(sampler, dst, m);
+}
+
 void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
     using namespace simd;
     const f64x4 unit = splat<f64x4>(sampler.takesFractions ? 32 : 1);
@@ -106,19 +110,14 @@ void samplePerspective(const Sampler& sampler, Mat& dst, const double* m) {
     });
 }
 
-void warp(const Mat& src, Mat& dst, const double* matrix, int interpolation, int borderType, const double* borderValue,
-          void (*sample)(const Sampler&, Mat&, const double*)) {
+void warp(void (*sample)(const Sampler&, Mat&, const double*), Mat src, OutputArray _dst, Size dsize,
+          const double* matrix, int interpolation, int borderType, const Scalar& borderValue) {
     requireSampling(src, Size(), interpolation, borderType);
-    if (dst.empty()) return;
-    const Scalar border(borderValue[0], borderValue[1], borderValue[2], borderValue[3]);
-    sample(Sampler(src, interpolation, borderType, border), dst, matrix);
+    Mat dst = createSampled(_dst, dsize, src.type(), borderType, {&src});
+    if (!dst.empty()) sample(Sampler(src, interpolation, borderType, borderValue), dst, matrix);
 }
 
-// The result of a warp, once nothing can go wrong any more.
-Mat createWarped(Mat& src, OutputArray dst, Size dsize, int flags, int borderType) {
-    requireSampling(src, Size(), flags & INTER_MASK, borderType);
-    return createSampled(dst, dsize.width > 0 && dsize.height > 0 ? dsize : src.size(), src.type(), borderType, {&src});
-}
+Size sizeFor(const Mat& src, Size dsize) { return dsize.width > 0 && dsize.height > 0 ? dsize : src.size(); }
 
 }  // namespace
 
@@ -127,8 +126,8 @@ void hal::warpAffine(int type, const uchar* srcData, size_t srcStep, int srcWidt
                      int borderType, const double* borderValue) {
     const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
     Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
-    const auto sample = staysNear(matrix, dst.size()) ? sampleAffine : sampleFarAffine;
-    warp(src, dst, matrix, interpolation, borderType, borderValue, sample);
+    warp(sampleAffine, src, dst, dst.size(), matrix, interpolation, borderType,
+         Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
 }
 
 void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int srcWidth, int srcHeight, uchar* dstData,
@@ -136,14 +135,15 @@ void hal::warpPerspective(int type, const uchar* srcData, size_t srcStep, int sr
                           int borderType, const double* borderValue) {
     const Mat src(srcHeight, srcWidth, type, const_cast<uchar*>(srcData), srcStep);
     Mat dst(dstHeight, dstWidth, type, dstData, dstStep);
-    warp(src, dst, matrix, interpolation, borderType, borderValue, samplePerspective);
+    warp(samplePerspective, src, dst, dst.size(), matrix, interpolation, borderType,
+         Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
 }
 
-void warpAffine(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsize, int flags, int borderType,
+void warpAffine(InputArray _src, OutputArray dst, InputArray _matrix, Size dsize, int flags, int borderType,
                 const Scalar& borderValue) {
     const int interpolation = flags & INTER_MASK;
     KX_Assert(_src.channels() <= 4 || (interpolation != INTER_LANCZOS4 && interpolation != INTER_CUBIC));
-    Mat src = _src.getMat();
+    const Mat src = _src.getMat();
     KX_Assert(src.cols > 0 && src.rows > 0);
     const Mat M0 = _matrix.getMat();
     KX_Assert((M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 2 && M0.cols == 3);
@@ -154,26 +154,20 @@ void warpAffine(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsiz
         // Of an image that is shrunk to a line or a point, nothing is seen.
         if (m[0] == 0 && m[1] == 0 && m[3] == 0 && m[4] == 0) m[2] = m[5] = NAN;
     }
-
-    const Mat dst = createWarped(src, _dst, dsize, flags, borderType);
-    hal::warpAffine(src.type(), src.data, src.step[0], src.cols, src.rows, const_cast<uchar*>(dst.data), dst.step[0],
-                    dst.cols, dst.rows, m, interpolation, borderType, borderValue.val);
+    warp(sampleAffine, src, dst, sizeFor(src, dsize), m, interpolation, borderType, borderValue);
 }
 
-void warpPerspective(InputArray _src, OutputArray _dst, InputArray _matrix, Size dsize, int flags, int borderType,
+void warpPerspective(InputArray _src, OutputArray dst, InputArray _matrix, Size dsize, int flags, int borderType,
                      const Scalar& borderValue) {
     KX_Assert(_src.total() > 0);
-    Mat src = _src.getMat();
+    const Mat src = _src.getMat();
     const Mat M0 = _matrix.getMat();
     KX_Assert((M0.type() == KX_32F || M0.type() == KX_64F) && M0.rows == 3 && M0.cols == 3);
     double m[9];
     const Mat matrix(3, 3, KX_64F, m);
     M0.convertTo(matrix, KX_64F);
     if (!(flags & WARP_INVERSE_MAP)) invert(matrix, matrix, DECOMP_LU);
-
-    const Mat dst = createWarped(src, _dst, dsize, flags, borderType);
-    hal::warpPerspective(src.type(), src.data, src.step[0], src.cols, src.rows, const_cast<uchar*>(dst.data),
-                         dst.step[0], dst.cols, dst.rows, m, flags & INTER_MASK, borderType, borderValue.val);
+    warp(samplePerspective, src, dst, sizeFor(src, dsize), m, flags & INTER_MASK, borderType, borderValue);
 }
 
 }  // namespace kx
