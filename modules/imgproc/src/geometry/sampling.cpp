@@ -162,6 +162,13 @@ void interpolate(const Sampler& s, const Place* places, const ushort* fractions,
 template <int taps>
 constexpr auto interpolators = byImageDepth([]<class T> { return interpolate<T, taps>; });
 
+bool areWhole(const ushort* fractions, int n) {
+    ushort any = fractions[0] | fractions[n - 1];
+    if (any) return false;  // as nearly always
+    for (int i = 0; i < n; i++) any |= fractions[i];
+    return any == 0;
+}
+
 SampleFunc interpolator(int interpolation, int depth) {
     if (depth >= KX_16F) return nullptr;
     return interpolation == INTER_CUBIC      ? interpolators<4>[depth]
@@ -209,6 +216,34 @@ Sampler::Sampler(const Mat& src, int interpolation, int borderType_, const Scala
     // Wide neighbourhoods are summed as differences from it, whatever the border.
     scalarToRawData(borderType == BORDER_CONSTANT ? borderValue : Scalar(), border, KX_MAKETYPE(src.depth(), 4),
                     channels);
+}
+
+void Sampler::operator()(const Place* places, const ushort* fractions, int n, uchar* dst) const {
+    using namespace simd;
+    // Whole pixels are copied: NaN and infinity would reach their neighbours even with a weight of 0.
+    const SampleFunc sample = copy != kernel && areWhole(fractions, n) ? copy : kernel;
+    if (borderType == BORDER_CONSTANT || borderType == BORDER_TRANSPARENT) {
+        // Most of a canvas lies beside the image, farther than any interpolation reaches.
+        constexpr int reach = 4;
+        const auto areBeside = [&](int i) {
+            const u16x16 pairs = load<u16x16>(places + i) + splat<u16x16>(reach);
+            return !any(as<s32x8>(upTo(pairs, width + 2 * reach - 1, height + 2 * reach - 1)) == splat<s32x8>(-1));
+        };
+        int begin = 0, end = n;
+        while (end - begin >= 8 && areBeside(begin)) begin += 8;
+        while (end - begin >= 8 && areBeside(end - 8)) end -= 8;
+        const auto fillBorder = [this, dst](int from, int to) {
+            if (from < to && borderType == BORDER_CONSTANT)
+                fillRows(border, elemSize, dst + from * elemSize, 0, to - from, 1);
+        };
+        fillBorder(0, begin);
+        fillBorder(end, n);
+        places += begin;
+        fractions += begin;
+        dst += begin * elemSize;
+        n = end - begin;
+    }
+    if (n > 0) sample(*this, places, fractions, n, dst);
 }
 
 Mat createSampled(OutputArray _dst, Size size, int type, int borderType, Inputs inputs) {

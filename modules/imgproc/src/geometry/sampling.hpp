@@ -23,11 +23,8 @@ class Sampler {
 public:
     Sampler(const Mat& src, int interpolation, int borderType, const Scalar& borderValue);
 
-    // Writes n pixels. Those that a transparent border leaves out stay as they are. Where all places are whole pixels,
-    // these are copied: NaN and infinity would reach their neighbours even with a weight of 0.
-    void operator()(const Place* places, const ushort* fractions, int n, uchar* dst) const {
-        (copy != kernel && areWhole(fractions, n) ? copy : kernel)(*this, places, fractions, n, dst);
-    }
+    // Writes n pixels. Those that a transparent border leaves out stay as they are.
+    void operator()(const Place* places, const ushort* fractions, int n, uchar* dst) const;
 
     const uchar* at(int x, int y) const { return data + y * step + x * elemSize; }
 
@@ -39,14 +36,6 @@ public:
     SampleFunc kernel, general;                                // the latter takes any place in any image
     SampleFunc copy;                                           // takes whole pixels
     alignas(double) uchar border[KX_CN_MAX * sizeof(double)];  // the pixel of a constant border
-
-private:
-    static bool areWhole(const ushort* fractions, int n) {
-        ushort any = fractions[0] | fractions[n - 1];
-        if (any) return false;  // as nearly always
-        for (int i = 0; i < n; i++) any |= fractions[i];
-        return any == 0;
-    }
 };
 
 // The kernels that interpolate between bytes of this image in vectors, or between other numbers, if there are any.
