@@ -10,6 +10,7 @@
 #include <cmath>
 
 #include "core/src/numbers/row_loops.hpp"
+#include "core/src/numbers/tables.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {
@@ -287,88 +288,63 @@ private:
     std::vector<SumHistory> histories_;  // of the sums, once one of them was huge
 };
 
-// ---- Factories ----
+// ---- The choice ----
 
-template <template <class, class> class Filter, class T, class... S>
-Ptr<BaseRowFilter> makeRowFilter(int srcDepth, int ksize, int anchor) {
-    Ptr<BaseRowFilter> filter;
-    ((srcDepth == DataType<S>::depth ? void(filter = makePtr<Filter<S, T>>(ksize, anchor)) : void()), ...);
-    return filter;
+template <class Filter>
+Ptr<BaseRowFilter> makeRows(int ksize, int anchor) {
+    return makePtr<Filter>(ksize, anchor < 0 ? ksize / 2 : anchor);
+}
+template <class Filter>
+Ptr<BaseColumnFilter> makeColumns(int ksize, int anchor, double scale, double limit) {
+    return makePtr<Filter>(ksize, anchor < 0 ? ksize / 2 : anchor, scale, limit);
 }
 
-template <class T, class... D>
-Ptr<BaseColumnFilter> makeColumnFilter(int dstDepth, int ksize, int anchor, double scale, double limit = kHuge) {
-    Ptr<BaseColumnFilter> filter;
-    const auto make = [&]<class To>(DataType<To>) { filter = makePtr<ColumnSum<T, To>>(ksize, anchor, scale, limit); };
-    ((dstDepth == DataType<D>::depth ? make(DataType<D>()) : void()), ...);
-    return filter;
-}
+constexpr auto rowSums =
+    byPairs<From<uchar, ushort>, From<uchar, int>, From<ushort, int>, From<short, int>, From<int, int>,
+            From<uchar, double>, From<ushort, double>, From<short, double>, From<float, double>, From<double, double>>(
+        []<class S, class T> { return makeRows<RowSum<S, T>>; });
+constexpr auto sqrRowSums =
+    byPairs<From<uchar, int>, From<uchar, double>, From<ushort, double>, From<short, double>, From<float, double>,
+            From<double, double>>([]<class S, class T> { return makeRows<SqrRowSum<S, T>>; });
+constexpr auto columnSums =
+    byPairs<From<ushort, uchar>, From<int, uchar>, From<int, ushort>, From<int, short>, From<int, int>,
+            From<int, float>, From<int, double>, From<double, uchar>, From<double, ushort>, From<double, short>,
+            From<double, float>, From<double, double>>([]<class T, class D> { return makeColumns<ColumnSum<T, D>>; });
 
-constexpr char unsupportedSource[] = "Unsupported combination of source format (=%d), and buffer format (=%d)";
+Ptr<BaseRowFilter> makeRowsOf(const decltype(rowSums)& makers, int srcType, int sumType, int ksize, int anchor,
+                              const char* function) {
+    const auto make = makers[KX_MAT_DEPTH(sumType)][KX_MAT_DEPTH(srcType)];
+    KX_RequireIn(function, make, Error::NotImplemented,
+                 format("Unsupported combination of source format (=%d), and buffer format (=%d)", srcType, sumType));
+    return make(ksize, anchor);
+}
 
 }  // namespace
 
 Ptr<BaseRowFilter> getRowSumFilter(int srcType, int sumType, int ksize, int anchor) {
     KX_Assert(KX_MAT_CN(sumType) == KX_MAT_CN(srcType));
-    if (anchor < 0) anchor = ksize / 2;
-    const int depth = KX_MAT_DEPTH(srcType);
-    Ptr<BaseRowFilter> filter;
-    switch (KX_MAT_DEPTH(sumType)) {
-        case KX_16U:
-            filter = makeRowFilter<RowSum, ushort, uchar>(depth, ksize, anchor);
-            break;
-        case KX_32S:
-            filter = makeRowFilter<RowSum, int, uchar, ushort, short, int>(depth, ksize, anchor);
-            break;
-        case KX_64F:
-            filter = makeRowFilter<RowSum, double, uchar, ushort, short, float, double>(depth, ksize, anchor);
-            break;
-    }
-    KX_Require(filter, Error::NotImplemented, format(unsupportedSource, srcType, sumType));
-    return filter;
+    return makeRowsOf(rowSums, srcType, sumType, ksize, anchor, __func__);
 }
 
 Ptr<BaseRowFilter> getSqrRowSumFilter(int srcType, int sumType, int ksize, int anchor) {
-    if (anchor < 0) anchor = ksize / 2;
-    const int depth = KX_MAT_DEPTH(srcType);
-    const auto filter =
-        KX_MAT_DEPTH(sumType) == KX_32S
-            ? makeRowFilter<SqrRowSum, int, uchar>(depth, ksize, anchor)
-            : makeRowFilter<SqrRowSum, double, uchar, ushort, short, float, double>(depth, ksize, anchor);
-    KX_Require(filter, Error::NotImplemented, format(unsupportedSource, srcType, sumType));
-    return filter;
+    return makeRowsOf(sqrRowSums, srcType, sumType, ksize, anchor, __func__);
 }
 
 Ptr<BaseColumnFilter> getColumnSumFilter(int sumType, int dstType, int ksize, int anchor, double scale) {
     KX_Assert(KX_MAT_CN(sumType) == KX_MAT_CN(dstType));
-    if (anchor < 0) anchor = ksize / 2;
-    const int depth = KX_MAT_DEPTH(dstType);
-    Ptr<BaseColumnFilter> filter;
-    switch (KX_MAT_DEPTH(sumType)) {
-        case KX_16U:
-            filter = makeColumnFilter<ushort, uchar>(depth, ksize, anchor, scale);
-            break;
-        case KX_32S:
-            filter = makeColumnFilter<int, uchar, ushort, short, int, float, double>(depth, ksize, anchor, scale);
-            break;
-        case KX_64F:
-            filter = makeColumnFilter<double, uchar, ushort, short, float, double>(depth, ksize, anchor, scale);
-            break;
-    }
-    KX_Require(filter, Error::NotImplemented,
+    const auto make = columnSums[KX_MAT_DEPTH(dstType)][KX_MAT_DEPTH(sumType)];
+    KX_Require(make, Error::NotImplemented,
                format("Unsupported combination of sum format (=%d), and destination format (=%d)", sumType, dstType));
-    return filter;
+    return make(ksize, anchor, scale, kHuge);
 }
 
-Ptr<BaseRowFilter> getWideRowSumFilter(int ksize, int anchor) {
-    return makePtr<RowSum<int, double>>(ksize, anchor < 0 ? ksize / 2 : anchor);
-}
+Ptr<BaseRowFilter> getWideRowSumFilter(int ksize, int anchor) { return makeRows<RowSum<int, double>>(ksize, anchor); }
 
 Ptr<BaseColumnFilter> getWideColumnSumFilter(int dstType, int ksize, int anchor, double scale) {
     constexpr double limit = 0x1p53;  // sums are exact up to here
-    if (anchor < 0) anchor = ksize / 2;
-    return makeColumnFilter<double, uchar, ushort, short, int, float, double>(KX_MAT_DEPTH(dstType), ksize, anchor,
-                                                                              scale, limit);
+    const int depth = KX_MAT_DEPTH(dstType);
+    const auto make = depth == KX_32S ? makeColumns<ColumnSum<double, int>> : columnSums[depth][KX_64F];
+    return make(ksize, anchor, scale, limit);
 }
 
 }  // namespace kx

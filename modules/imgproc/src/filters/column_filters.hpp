@@ -8,10 +8,10 @@
 
 namespace kx::linear {
 
-template <class S, class D, class CastSum>
+template <class S, class D, class CastSum = Cast<S, D>>
 class ColumnFilter : public BaseColumnFilter {
 public:
-    ColumnFilter(const Mat& kernel, int anchor_, double delta_, int symmetryType, const CastSum& cast_)
+    ColumnFilter(const Mat& kernel, int anchor_, double delta_, int symmetryType, const CastSum& cast_ = {})
         : taps(tapsOf<S>(kernel)),
           delta(toDelta(delta_)),
           symmetric(symmetryType & KERNEL_SYMMETRICAL),
@@ -100,7 +100,7 @@ protected:
 };
 
 // Of three floats, the sum first, then `delta`.
-class SmallFloatColumnFilter : public ColumnFilter<float, float, Cast<float, float>> {
+class SmallFloatColumnFilter : public ColumnFilter<float, float> {
 public:
     using ColumnFilter::ColumnFilter;
 
@@ -121,12 +121,13 @@ protected:
 
 // Blocks of 8 are summed as floats and cut off towards zero. Whether they are is settled for rows of floats when the
 // filter is made, for integers at every row.
-template <class S, class D, class CastSum>
+template <class S, class D, class CastSum = Cast<S, D>>
 class BlockColumnFilter : public ColumnFilter<S, D, CastSum> {
     using Base = ColumnFilter<S, D, CastSum>;
 
 public:
-    BlockColumnFilter(const Mat& kernel, int anchor_, double delta_, int symmetryType, const CastSum& cast_, int bits)
+    BlockColumnFilter(const Mat& kernel, int anchor_, double delta_, int symmetryType, int bits = 0,
+                      const CastSum& cast_ = {})
         : Base(kernel, anchor_, delta_, symmetryType, cast_),
           floatDelta(static_cast<float>(std::ldexp(delta_, -bits))) {
         for (const S tap : this->taps) floatTaps.push_back(static_cast<float>(std::ldexp(tap, -bits)));
@@ -149,10 +150,10 @@ private:
 };
 
 // Of three rows of integers to 16S. Blocks of 4 cut a fraction of `delta` off, or of their whole sum.
-class SmallShortColumnFilter : public ColumnFilter<int, short, Cast<int, short>> {
+class SmallShortColumnFilter : public ColumnFilter<int, short> {
 public:
     SmallShortColumnFilter(const Mat& kernel, int anchor_, double delta_, int symmetryType)
-        : ColumnFilter(kernel, anchor_, delta_, symmetryType, {}), floatDelta(static_cast<float>(delta_)) {}
+        : ColumnFilter(kernel, anchor_, delta_, symmetryType), floatDelta(static_cast<float>(delta_)) {}
 
 protected:
     ptrdiff_t writeBlocks(const int* const* rows, short* dst, int width) const override {

@@ -243,7 +243,7 @@ public:
             if (countNonZero(pixels) && countNonZero(weights)) dilate(pixels, seen, weights, Point(0, 0));
             return seen(Rect(Point(), sums.size()));
         };
-        const std::vector<Run> runs = findRuns();
+        const std::vector<Run> runs = findRuns<double>(large_);
         double work = 0;  // to add a short row takes as long as 16 values more
         for (const Run& run : runs)
             work += std::min(run.length, templ.cols) * (std::max(run.length, templ.cols) + 16.) * templ.rows;
@@ -266,24 +266,6 @@ public:
     }
 
 private:
-    // Large values side by side.
-    struct Run {
-        int y, x, length;
-    };
-
-    std::vector<Run> findRuns() const {
-        std::vector<Run> runs;
-        for (int y = 0; y < large_.rows; y++) {
-            const double* const values = large_[y];
-            for (int x = 0; x < large_.cols; x++) {
-                const int first = x;
-                while (x < large_.cols && values[x] != 0) x++;
-                if (x > first) runs.push_back({y, first, x - first});
-            }
-        }
-        return runs;
-    }
-
     // The longer loop is the inner one, and goes down all rows before it meets the same sums again.
     void addRun(const Run& run, Mat_<double>& sums, const Mat_<double>& templ) const {
         const double* const values = large_[run.y];

@@ -116,10 +116,9 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
             if (!nonSeparableFilter) (*rowFilter)(pixels, constantRow, maxRoiWidth, KX_MAT_CN(srcType));
         }
     }
-    // A low image leaves slots unused, which only cost time where malloc returns them to the system after each use.
-    const size_t slotBytes = bufEsz * roundUp(maxRoiWidth + beside, 64);
-    const int slots = ringRows * slotBytes > 32 << 20 ? std::min(ringRows, wholeSize.height) : ringRows;
-    if (ringBuffer.size() < slots * slotBytes + alignment) ringBuffer.resize(slots * slotBytes + alignment);
+    const int slots = std::min(ringRows, wholeSize.height);
+    const size_t ringBytes = slots * bufEsz * roundUp(maxRoiWidth + beside, 64) + alignment;
+    if (ringBuffer.size() < ringBytes) ringBuffer.resize(ringBytes);
     ringRowStep = static_cast<int>(bufEsz * roundUp(roi.width + beside, 16));
 
     leftBorder = std::max(anchor.x - roi.x, 0);

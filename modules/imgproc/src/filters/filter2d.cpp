@@ -57,16 +57,6 @@ void sepFilter2D(InputArray _src, OutputArray _dst, int ddepth, InputArray _kern
 
 namespace hal {
 
-namespace {
-
-// The view of an image that a pointer and its place in the image tell.
-Mat viewOf(int type, uchar* data, size_t step, Size size, Size fullSize, Point offset) {
-    uchar* const first = data - offset.y * step - offset.x * KX_ELEM_SIZE(type);
-    return Mat(fullSize, type, first, step)(Rect(offset, size));
-}
-
-}  // namespace
-
 void filter2D(int srcType, int dstType, int kernelType, uchar* src, size_t srcStep, uchar* dst, size_t dstStep,
               int width, int height, int fullWidth, int fullHeight, int offsetX, int offsetY, uchar* kernel,
               size_t kernelStep, int kernelWidth, int kernelHeight, int anchorX, int anchorY, double delta,

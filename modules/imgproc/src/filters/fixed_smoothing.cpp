@@ -24,7 +24,7 @@ struct BytePair {
 std::vector<BytePair> pairBytes(const FixedKernel& kernel, int cn) {
     std::vector<BytePair> pairs;
     const int n = static_cast<int>(kernel.size()), middle = n / 2;
-    const auto weight = [&](int i) { return 0 <= i && i < n ? kernel[i].raw : 0; };
+    const auto weight = [&](int i) { return 0 <= i && i < n ? kernel[i] : 0; };
     const auto add = [&](int i, int j, std::array<int, 4> weights) {  // larger ones are shared by several pairs
         while (*std::max_element(weights.begin(), weights.end()) > 0) {
             BytePair pair = {i * cn, j * cn, {}};
@@ -61,7 +61,7 @@ struct RowPair {
 
 std::vector<RowPair> pairRows(const FixedKernel& kernel) {
     const int n = static_cast<int>(kernel.size());
-    const auto weight = [&](int i) { return 0 <= i && i < n ? kernel[i].raw : 0; };
+    const auto weight = [&](int i) { return 0 <= i && i < n ? kernel[i] : 0; };
     std::vector<RowPair> pairs(n / 2 + 1);
     for (int i = 0; i <= n / 2; i++)
         pairs[i] = {{weight(2 * i) | weight(2 * i + 1) << 16, weight(2 * i - 1) | weight(2 * i) << 16}};
@@ -137,10 +137,6 @@ void smoothColumns(LineBlock* const* lines, uchar* const (&dst)[2], int width, c
     }
 }
 
-int sum(const FixedKernel& kernel) {
-    return std::accumulate(kernel.begin(), kernel.end(), 0, [](int s, ufixedpoint16 weight) { return s + weight.raw; });
-}
-
 }  // namespace
 
 void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, const FixedKernel& kernelY) {
@@ -149,7 +145,8 @@ void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, c
     const auto smoothLine = one ? smoothRows<true> : smoothRows<false>;
     const std::vector<BytePair> bytePairs = pairBytes(kernelX, cn);
     const std::vector<RowPair> rowPairs = pairRows(kernelY);
-    const int offset = (sum(kernelY) + 1) * 32768;  // what the lines lack, and a half
+    const int sum = std::accumulate(kernelY.begin(), kernelY.end(), 0);
+    const int offset = (sum + 1) * 32768;  // what the lines lack, and a half
 
     // Blocks are read and written as a whole, whatever the width.
     const size_t blocks = (width + 2 * kBlock - 1) / (2 * kBlock) * 2, lineCount = rowPairs.size();

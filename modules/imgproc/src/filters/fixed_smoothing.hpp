@@ -7,12 +7,11 @@
 #include <vector>
 
 #include "imgproc/src/filters/padded_rows.hpp"
-#include "imgproc/src/numbers/fixed_point.hpp"
 
 namespace kx {
 
-// An odd number of weights, each at most 1 and equal to the one mirrored at the middle.
-using FixedKernel = std::vector<ufixedpoint16>;
+// An odd number of weights in 256ths, each equal to the one mirrored at the middle.
+using FixedKernel = std::vector<int>;
 
 // `rows` are padded for neighbourhoods as wide as the one kernel and as high as the other, around their middles.
 void smoothFixed(const PaddedRows& rows, Mat& dst, const FixedKernel& kernelX, const FixedKernel& kernelY);

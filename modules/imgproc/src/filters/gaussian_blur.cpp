@@ -41,10 +41,7 @@ void fillKernel(Mat& kernel, double sigma) {
 }
 
 FixedKernel fixedKernel(int n, double sigma) {
-    const Mat_<int> weights = averageInBytes(getGaussianKernel(n, sigma, KX_64F));
-    FixedKernel result(n);
-    for (int i = 0; i < n; i++) result[i].raw = static_cast<uint16_t>(weights(i));
-    return result;
+    return tapsOf<int>(averageInBytes(getGaussianKernel(n, sigma, KX_64F)));
 }
 
 int sizeFor(double sigma, int depth) { return kxRound(sigma * (depth == KX_8U ? 3 : 4) * 2 + 1) | 1; }

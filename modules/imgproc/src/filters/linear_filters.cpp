@@ -140,28 +140,26 @@ Ptr<BaseColumnFilter> getLinearColumnFilter(int bufType, int dstType, InputArray
     if (sdepth == KX_32S && ddepth == KX_8U) {
         using Fixed = FixedPtCast<uchar>;
         if (symmetry)
-            return std::make_shared<BlockColumnFilter<int, uchar, Fixed>>(kernel, anchor, delta, symmetry, Fixed(bits),
-                                                                          bits);
+            return std::make_shared<BlockColumnFilter<int, uchar, Fixed>>(kernel, anchor, delta, symmetry, bits,
+                                                                          Fixed(bits));
         return std::make_shared<ColumnFilter<int, uchar, Fixed>>(kernel, anchor, delta, 0, Fixed(bits));
     }
     if (symmetry && sdepth == KX_32S && ddepth == KX_16S) {
         if (tapCount(kernel) == 3 && bits == 0)
             return std::make_shared<SmallShortColumnFilter>(kernel, anchor, delta, symmetry);
-        return std::make_shared<ColumnFilter<int, short, Cast<int, short>>>(kernel, anchor, delta, symmetry,
-                                                                            Cast<int, short>());
+        return std::make_shared<ColumnFilter<int, short>>(kernel, anchor, delta, symmetry);
     }
     if (symmetry && sdepth == KX_32F && ddepth == KX_16S)
-        return std::make_shared<BlockColumnFilter<float, short, Cast<float, short>>>(kernel, anchor, delta, symmetry,
-                                                                                     Cast<float, short>(), 0);
+        return std::make_shared<BlockColumnFilter<float, short>>(kernel, anchor, delta, symmetry);
     if (symmetry && sdepth == KX_32F && ddepth == KX_32F && tapCount(kernel) == 3)
-        return std::make_shared<SmallFloatColumnFilter>(kernel, anchor, delta, symmetry, Cast<float, float>());
+        return std::make_shared<SmallFloatColumnFilter>(kernel, anchor, delta, symmetry);
 
     using Make = Result (*)(const Mat&, int, double, int);
     static constexpr auto makers =
         byPairs<From<float, uchar>, From<double, uchar>, From<float, ushort>, From<double, ushort>, From<float, short>,
                 From<double, short>, From<float, float>, From<double, double>>([]<class S, class D>() -> Make {
             return [](const Mat& k, int a, double d, int s) -> Result {
-                return std::make_shared<ColumnFilter<S, D, Cast<S, D>>>(k, a, d, s, Cast<S, D>());
+                return std::make_shared<ColumnFilter<S, D>>(k, a, d, s);
             };
         });
     const Make make = makers[ddepth][sdepth];
@@ -272,10 +270,9 @@ Ptr<FilterEngine> createSeparableLinearFilter(int srcType, int dstType, InputArr
         // Of the sums, and of two values of a column together.
         const double reach = 255 * norm(rowKernel, NORM_L1) * std::max(norm(columnKernel, NORM_L1), 2.);
         if (delta == std::rint(delta) && reach + std::abs(delta) <= SHRT_MAX)
-            return engine(KX_16S,
-                          std::make_shared<RowFilter<uchar, short>>(converted(rowKernel, KX_16S), anchor.x, rtype),
-                          std::make_shared<ColumnFilter<short, short, Cast<short, short>>>(
-                              converted(columnKernel, KX_16S), anchor.y, delta, ctype, Cast<short, short>()));
+            return engine(
+                KX_16S, std::make_shared<RowFilter<uchar, short>>(converted(rowKernel, KX_16S), anchor.x, rtype),
+                std::make_shared<ColumnFilter<short, short>>(converted(columnKernel, KX_16S), anchor.y, delta, ctype));
         bdepth = reach < 0x1p30 ? KX_32S : KX_64F;
     }
     const int bufType = KX_MAKETYPE(bdepth, cn);

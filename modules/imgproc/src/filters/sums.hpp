@@ -1,8 +1,6 @@
 // Weighted sums of values that lie in rows, many at a time.
 #pragma once
 
-#include <vector>
-
 #include "core/src/numbers/lanes.hpp"
 #include "imgproc/src/filters/kernel.hpp"
 #include "kestrix2/core/system.hpp"
@@ -15,12 +13,6 @@ constexpr int anySymmetry = KERNEL_SYMMETRICAL | KERNEL_ASYMMETRICAL;
 // Whether the beginning of a row is rounded in its own way: see linear_filters.cpp. That is how the vector unit does
 // it, feature 100, and it can be switched off.
 inline bool treatsBlocks() { return checkHardwareSupport(100); }
-
-template <class T>
-std::vector<T> tapsOf(const Mat& kernel) {
-    const Mat taps = continuousKernel(kernel);
-    return {taps.ptr<T>(), taps.ptr<T>() + tapCount(taps)};
-}
 
 using namespace simd;
 

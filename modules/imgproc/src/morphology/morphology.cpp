@@ -44,27 +44,6 @@ private:
     uchar* first_;
 };
 
-// Neighbours that count, side by side.
-struct Run {
-    bool operator==(const Run&) const = default;
-
-    int y, x, length;
-};
-
-std::vector<Run> findRuns(const Mat& kernel) {
-    std::vector<Run> runs;
-    for (int y = 0; y < kernel.rows; y++) {
-        const uchar* const row = kernel.ptr(y);
-        for (int x = 0; x < kernel.cols; x++)
-            if (row[x]) {
-                const int first = x;
-                while (x < kernel.cols && row[x]) x++;
-                runs.push_back({y, first, x - first});
-            }
-    }
-    return runs;
-}
-
 bool isSame(const Mat& a, const Mat& b) {
     const size_t rowBytes = a.cols * a.elemSize();
     for (int y = 0; y < a.rows; y++)
@@ -87,7 +66,7 @@ public:
         extrema_ = &extremaOf(op, type, isRectangle ? "getMorphologyRowFilter" : "getMorphologyFilter");
         if (!isRectangle) {
             KX_CheckIn("MorphFilter", kernel.type() == KX_8U, "_kernel.type() == KX_8U");
-            runs_ = findRuns(kernel);
+            runs_ = findRuns<uchar>(kernel);
             KX_CheckIn("MorphFilter", !runs_.empty(), "countNonZero(_kernel) > 0");
         }
         const int beyond = borderType & ~BORDER_ISOLATED;
@@ -355,12 +334,10 @@ void morph(int op, int srcType, int dstType, uchar* src, size_t srcStep, uchar* 
                           Point(anchorX, anchorY), 1, borderType,
                           Scalar(borderValue[0], borderValue[1], borderValue[2], borderValue[3]));
     KX_CheckIn("apply", srcType == dstType, "src.type() == srcType && dst.type() == dstType");
-    const auto view = [&](uchar* data, size_t step, Size whole, Point offset) {
-        data -= offset.y * step + offset.x * KX_ELEM_SIZE(srcType);
-        return Mat(whole, srcType, data, step)(Rect(offset, Size(width, height)));
-    };
-    const Mat in = view(src, srcStep, Size(fullWidth, fullHeight), Point(offsetX, offsetY));
-    const Mat out = view(dst, dstStep, Size(dstFullWidth, dstFullHeight), Point(dstOffsetX, dstOffsetY));
+    const Size size(width, height);
+    const Mat in = viewOf(srcType, src, srcStep, size, Size(fullWidth, fullHeight), Point(offsetX, offsetY));
+    const Mat out =
+        viewOf(srcType, dst, dstStep, size, Size(dstFullWidth, dstFullHeight), Point(dstOffsetX, dstOffsetY));
     pass(in, out);
     for (int i = 1; i < iterations; i++) pass(out, out);
 }
