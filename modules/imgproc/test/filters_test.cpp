@@ -253,6 +253,42 @@ TEST(Filters, RoundingFollowsThePlace) {
     }
 }
 
+// Films, which hold a picture in each row, are filtered in parts. An engine takes them as a whole.
+TEST(Filters, LongRows) {
+    const Size ksize(7, 3);
+    const Point anchor(5, 1);
+    for (int type : {KX_8UC1, KX_16SC3, KX_32FC1, KX_64FC2})
+        for (int border : {BORDER_CONSTANT, BORDER_REFLECT_101}) {
+            Mat film(3, 70000, type), expected, dst;
+            RNG(1).fill(film, RNG::NORMAL, 100, 50);
+            if (type == KX_32FC1) {  // running sums lose bits, all others, and themselves
+                film.at<float>(0, 9) = 1e11f;
+                film.at<float>(1, 9000) = 1e20f;
+                film.at<float>(2, 16383) = INFINITY;
+            }
+            const Mat weights = getGaussianKernel(7), column = weights.rowRange(2, 5), kernel = column * weights.t();
+            const auto expectSame = [&](const Ptr<FilterEngine>& engine, auto filter) {
+                expected.create(film.size(), type);
+                engine->apply(film, expected, film.size(), Point());
+                filter(film, dst);
+                EXPECT_TRUE(same(dst, expected)) << typeToString(type) << ", " << border;
+                film.copyTo(dst);
+                filter(dst, dst);
+                EXPECT_TRUE(same(dst, expected)) << typeToString(type) << ", " << border << ", in place";
+            };
+            expectSame(createBoxFilter(type, type, ksize, anchor, true, border),
+                       [&](const Mat& in, Mat& out) { blur(in, out, ksize, anchor, border); });
+            expectSame(createLinearFilter(type, type, kernel, anchor, 0, border),
+                       [&](const Mat& in, Mat& out) { filter2D(in, out, -1, kernel, anchor, 0, border); });
+            expectSame(createSeparableLinearFilter(type, type, weights, column, anchor, 0, border),
+                       [&](const Mat& in, Mat& out) { sepFilter2D(in, out, -1, weights, column, anchor, 0, border); });
+
+            GaussianBlur(film, dst, ksize, 0, 0, border);
+            GaussianBlur(film.colRange(8000, 70000), expected, ksize, 0, 0, border);  // not long
+            EXPECT_TRUE(same(dst.colRange(8000, 70000), expected)) << typeToString(type) << ", " << border;
+        }
+}
+
 TEST(Filters, KernelTypes) {
     const struct {
         Mat kernel;

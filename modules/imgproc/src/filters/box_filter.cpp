@@ -28,9 +28,7 @@ void keepWithin(const Mat& image, Size& ksize, Point& anchor) {
     keep(image.rows, ksize.height, anchor.y);
 }
 
-}  // namespace
-
-Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point anchor, bool normalize, int borderType) {
+BoxSums chooseSums(int srcType, int dstType, Size ksize, Point anchor, bool normalize) {
     const int depth = KX_MAT_DEPTH(srcType), ddepth = KX_MAT_DEPTH(dstType);
     const int64 area = areaOf(ksize);
     // So many values fit a sum of 32 bits. If such a sum is what the caller wants, it wraps.
@@ -51,7 +49,14 @@ Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point an
         rows = getWideRowSumFilter(ksize.width, anchor.x);
         columns = getWideColumnSumFilter(dstType, ksize.height, anchor.y, scale);
     }
-    return makePtr<FilterEngine>(nullptr, rows, columns, srcType, dstType, sumType, borderType);
+    return {rows, columns, sumType};
+}
+
+}  // namespace
+
+Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point anchor, bool normalize, int borderType) {
+    const BoxSums sums = chooseSums(srcType, dstType, ksize, anchor, normalize);
+    return makePtr<FilterEngine>(nullptr, sums.rows, sums.columns, srcType, dstType, sums.type, borderType);
 }
 
 void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point anchor, bool normalize,
@@ -66,10 +71,9 @@ void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point 
         anchor.inside(Rect(Point(), ksize)) && canMeanBytes(src.channels(), ksize)) {
         PaddedRows rows(src, ksize, anchor, borderType);
         Mat dst = createOutput(_dst, src.rows, src.cols, type, {&rows.source});
-        return meanBytes(rows, dst, ksize, anchor);
+        return rows.forParts(dst, [&](const PaddedRows& part, Mat& out) { meanBytes(part, out, ksize, anchor); });
     }
-    const auto filter = createBoxFilter(src.type(), type, ksize, anchor, normalize, border);
-    applyFilter(*filter, src, _dst, type, borderType);
+    applySums(chooseSums(src.type(), type, ksize, anchor, normalize), src, _dst, type, borderType);
 }
 
 void blur(InputArray src, OutputArray dst, Size ksize, Point anchor, int borderType) {
@@ -92,8 +96,7 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     const auto rows = getSqrRowSumFilter(src.type(), sumType, ksize.width, anchor.x);
     const auto columns = wantsInts && !fits ? getWideColumnSumFilter(type, ksize.height, anchor.y, scale)
                                             : getColumnSumFilter(sumType, type, ksize.height, anchor.y, scale);
-    FilterEngine filter(nullptr, rows, columns, src.type(), type, sumType, borderType & ~BORDER_ISOLATED);
-    applyFilter(filter, src, dst, type, borderType);
+    applySums({rows, columns, sumType}, src, dst, type, borderType);
 }
 
 }  // namespace kx

@@ -3,6 +3,7 @@
 #include "core/src/numbers/simd.hpp"
 #include "core/src/numbers/tables.hpp"
 #include "imgproc/src/filters/engine.hpp"
+#include "imgproc/src/filters/long_rows.hpp"
 #include "imgproc/src/filters/source_rows.hpp"
 #include "kestrix2/core/arithm.hpp"
 #include "kestrix2/imgproc/filter.hpp"
@@ -79,21 +80,24 @@ void addSecondDerivatives(Mat src, OutputArray _dst, int ddepth, int ksize, doub
     const WholeImage whole(src, borderType);
     const Mat dst = createFiltered(src, whole, _dst, KX_MAKETYPE(ddepth, cn), borderType);
     if (src.empty()) return;
-    const int first = fx->start(src, whole.size, whole.offset);
-    fy->start(src, whole.size, whole.offset);
-    const int stripe = std::clamp(static_cast<int>((1 << 14) / (src.elemSize() * src.cols)), 1, src.rows);
-    Mat xx(stripe + ksize - 1, src.cols, wtype), yy(xx.size(), wtype);
-    const int srcStep = static_cast<int>(src.step[0]), step = static_cast<int>(xx.step[0]);
-    const uchar* row = src.data + first * static_cast<ptrdiff_t>(srcStep);
-    for (int y = 0; y < src.rows; row += static_cast<ptrdiff_t>(stripe) * srcStep) {
-        fx->proceed(row, srcStep, stripe, xx.data, step);
-        const int n = fy->proceed(row, srcStep, stripe, yy.data, step);
-        if (n == 0) continue;
-        const Mat sum = xx.rowRange(0, n);
-        add(sum, yy.rowRange(0, n), sum);
-        sum.convertTo(dst.rowRange(y, y + n), ddepth, scale, delta);
-        y += n;
-    }
+    forParts(src, dst, ksize - 1, [&](const Mat& in, const Mat& out, int x) {
+        const Point offset = whole.offset + Point(x, 0);
+        const int first = fx->start(in, whole.size, offset);
+        fy->start(in, whole.size, offset);
+        const int stripe = std::clamp(static_cast<int>((1 << 14) / (in.elemSize() * in.cols)), 1, in.rows);
+        Mat xx(stripe + ksize - 1, in.cols, wtype), yy(xx.size(), wtype);
+        const int srcStep = static_cast<int>(in.step[0]), step = static_cast<int>(xx.step[0]);
+        const uchar* row = in.data + first * static_cast<ptrdiff_t>(srcStep);
+        for (int y = 0; y < in.rows; row += static_cast<ptrdiff_t>(stripe) * srcStep) {
+            fx->proceed(row, srcStep, stripe, xx.data, step);
+            const int n = fy->proceed(row, srcStep, stripe, yy.data, step);
+            if (n == 0) continue;
+            const Mat sum = xx.rowRange(0, n);
+            add(sum, yy.rowRange(0, n), sum);
+            sum.convertTo(out.rowRange(y, y + n), ddepth, scale, delta);
+            y += n;
+        }
+    });
 }
 
 // Derivatives of bytes by kernels of 3 x 3, exact in 16 bits, four rows at a time.

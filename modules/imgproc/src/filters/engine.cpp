@@ -8,6 +8,7 @@
 #include "core/src/copying/copy.hpp"
 #include "imgproc/src/filters/engine.hpp"
 #include "imgproc/src/filters/kernel.hpp"
+#include "imgproc/src/filters/long_rows.hpp"
 #include "kestrix2/imgproc/filter.hpp"
 
 namespace kx {
@@ -278,8 +279,10 @@ Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray _dst, int dstT
 
 void applyFilter(FilterEngine& engine, Mat src, OutputArray _dst, int dstType, int borderType) {
     const WholeImage whole(src, borderType);
-    Mat dst = createFiltered(src, whole, _dst, dstType, borderType);
-    if (!src.empty()) engine.apply(src, dst, whole.size, whole.offset);
+    const Mat dst = createFiltered(src, whole, _dst, dstType, borderType);
+    if (src.empty()) return;
+    forParts(src, dst, engine.ksize.width - 1,
+             [&](const Mat& in, Mat& out, int x) { engine.apply(in, out, whole.size, whole.offset + Point(x, 0)); });
 }
 
 }  // namespace kx

@@ -89,7 +89,7 @@ void GaussianBlur(InputArray _src, OutputArray _dst, Size ksize, double sigmaX, 
     const FixedKernel kernelY = sameKernel ? kernelX : fixedKernel(ksize.height, sigmaY);
     PaddedRows rows(src, ksize, Point(ksize.width / 2, ksize.height / 2), borderType);
     Mat dst = createOutput(_dst, src.rows, src.cols, src.type(), {&rows.source});
-    smoothFixed(rows, dst, kernelX, kernelY);
+    rows.forParts(dst, [&](const PaddedRows& part, Mat& out) { smoothFixed(part, out, kernelX, kernelY); });
 }
 
 }  // namespace kx

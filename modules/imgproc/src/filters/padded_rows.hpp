@@ -13,6 +13,7 @@
 
 #include "core/src/copying/row_border.hpp"
 #include "imgproc/src/filters/kernel.hpp"
+#include "imgproc/src/filters/long_rows.hpp"
 
 namespace kx {
 
@@ -45,8 +46,19 @@ public:
         end_ = begin_ + src.cols + ksize.width - 1;
         if (borderType_ == BORDER_CONSTANT)
             fillConstantRow(value, std::max(ksize.width - 1, 1));
-        else if (begin_ < 0 || end_ > source.cols)
-            border_.emplace(std::min(begin_, 0), source.cols, std::max(end_, source.cols), borderType_, elemSize_);
+        else
+            planBorder();
+    }
+
+    // Calls f(rows, dst) for the parts of long rows and of their result. A constant border has to be 0.
+    template <class F>
+    void forParts(Mat& dst, F f) const {
+        const int beside = width() - dst.cols;
+        kx::forParts(dst.cols, beside, [&](Range columns) {
+            if (columns.size() == dst.cols) return f(*this, dst);
+            Mat out = dst.colRange(columns);
+            f(PaddedRows(*this, begin_ + columns.start, begin_ + columns.end + beside), out);
+        });
     }
 
     int width() const { return end_ - begin_; }  // of a row, in pixels
@@ -104,6 +116,24 @@ public:
     Mat source;  // what is read; `createOutput` replaces it by a copy if need be
 
 private:
+    PaddedRows(const PaddedRows& all, int begin, int end)
+        : source(all.source),
+          borderType_(all.borderType_),
+          elemSize_(all.elemSize_),
+          top_(all.top_),
+          begin_(begin),
+          end_(end) {
+        if (borderType_ == BORDER_CONSTANT)
+            constantRow_.resize(width() * elemSize_);
+        else
+            planBorder();
+    }
+
+    void planBorder() {
+        if (begin_ < 0 || end_ > source.cols)
+            border_.emplace(std::min(begin_, 0), source.cols, std::max(end_, source.cols), borderType_, elemSize_);
+    }
+
     int sourceRow(int y) const {
         y += top_;
         return 0 <= y && y < source.rows ? y : borderInterpolate(y, source.rows, borderType_);
