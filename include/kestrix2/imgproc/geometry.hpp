@@ -27,6 +27,13 @@ enum InterpolationFlags {
 // for 64F too: a plain 100000 may be off by 0.02, with INTER_LANCZOS4 by 0.06.
 KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale_x = 0, double inv_scale_y = 0,
                    int interpolation = INTER_LINEAR);
+// Without factors, or with one for both directions. (An interpolation that is kept as an `int` goes behind two.)
+inline void resize(InputArray src, OutputArray dst, Size dsize, InterpolationFlags interpolation) {
+    resize(src, dst, dsize, 0, 0, interpolation);
+}
+inline void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale, InterpolationFlags interpolation) {
+    resize(src, dst, dsize, inv_scale, inv_scale, interpolation);
+}
 
 // By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
 // with WARP_INVERSE_MAP. Places are rounded to 1/32 pixel. An empty `dsize` is that of the source. BORDER_TRANSPARENT
