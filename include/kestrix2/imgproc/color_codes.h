@@ -68,7 +68,8 @@ enum ColorConversionCodes {
 
     /* Frames with a quarter of the chroma: one channel, below the luma half as many rows of chroma. It comes in pairs
        UV (NV12) or VU (NV21), or as two planes U, V (I420) or V, U (YV12). The rows of luma are a gray picture by
-       themselves, but filters see the chroma below them unless their border type has BORDER_ISOLATED.
+       themselves, but filters see the chroma below them unless their border type has BORDER_ISOLATED. Two rows of
+       a plane share a row of the frame: if rows are padded, convert all of their step, and cut the picture out.
 
        These and the frames below are video by BT.601: black has a luma of 16 and white of 235. Where a camera uses 0 to
        255, as phones do, whites burn out: `merge` the luma with the enlarged pairs VU for COLOR_YCRCB_TO_BGR. */

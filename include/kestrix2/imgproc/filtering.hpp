@@ -7,6 +7,8 @@
 // Images have 8U, 16U, 16S, 32F or 64F. Integers may always become 32F or 64F, and 8U also 16U or 16S; small kernels of
 // `filter2D` and `Laplacian` give no other depth but that of the source. BORDER_WRAP is for `bilateralFilter`,
 // `GaussianBlur` of 8U and large kernels of `filter2D` alone.
+//
+// Long signals are filtered much faster as a row than as a column.
 #pragma once
 
 #include "kestrix2/core/copy.hpp"

@@ -39,7 +39,7 @@ inline void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale
 // with WARP_INVERSE_MAP. Places are rounded to 1/32 pixel. An empty `dsize` is that of the source. BORDER_TRANSPARENT
 // leaves output pixels without a source as they are: with INTER_NEAREST those beside all pixels, else those with places
 // outside [0, cols) x [0, rows). Sources, and outputs of `remap`, have fewer than 32767 rows and columns; borders that
-// repeat the image end 32767 pixels away.
+// repeat the image end 32767 pixels away. INTER_CUBIC and INTER_LANCZOS4 take up to 4 channels.
 KX_API void warpAffine(InputArray src, OutputArray dst, InputArray matrix, Size dsize = Size(),
                        int flags = INTER_LINEAR, int borderType = BORDER_CONSTANT,
                        const Scalar& borderValue = Scalar());
@@ -73,7 +73,7 @@ KX_API void convertMaps(InputArray map1, InputArray map2, OutputArray dstmap1, O
                         bool nninterpolate = false);
 
 // Unrolls an image around `center`: a row an angle, from 0 to 360 degrees, a column a radius, from 0 to `maxRadius`.
-// `dsize` has natural defaults: as wide as the radius, and high enough to keep the scale, for radii below 10430.
+// `dsize` has defaults for unrolling: as wide as the radius, half as high as the rim is long, for radii below 10430.
 // `linearPolar` and `logPolar` keep the size of the source; in `logPolar` column x has the radius exp(x / m) - 1.
 KX_API void warpPolar(InputArray src, OutputArray dst, Size dsize, Point2f center, double maxRadius,
                       int flags = INTER_LINEAR | WARP_FILL_OUTSIDE);
