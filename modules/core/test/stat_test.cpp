@@ -123,6 +123,15 @@ TEST(Stat, FloatingPointSumsAreReproducible) {
     for (int y = 0; y < narrow.rows; y++)
         for (int x = 0; x < narrow.cols; x++) total += narrow.at<double>(y, x);
     EXPECT_EQ(sum(narrow)[0], total);
+
+    const Mat wider = src.reshape(1, 91).colRange(1, 30);  // longer ones by themselves
+    double sums = 0, squares = 0;
+    for (int y = 0; y < wider.rows; y++) {
+        sums += sum(wider.row(y))[0];
+        squares += norm(wider.row(y), NORM_L2SQR);
+    }
+    EXPECT_EQ(sum(wider)[0], sums);
+    EXPECT_EQ(norm(wider, NORM_L2SQR), squares);
 }
 
 // More than the integer sums of one run can hold.

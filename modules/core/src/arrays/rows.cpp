@@ -37,18 +37,20 @@ bool RowWalk::next(int& width, int& height) {
 
 int rowsToJoin(const Mat** arrays, int n, size_t most) {
     const Mat& first = *arrays[0];
-    if (first.dims != 2 || first.rows < 2 || first.cols <= 0 || first.cols >= 32) return 1;
+    if (first.dims != 2 || first.rows < 2 || first.cols <= 0) return 1;
     bool hasGap = false;
-    size_t largest = 1;
+    size_t largest = 1, bytes = 0;
     for (int k = 0; k < n; k++) {
         const Mat& m = *arrays[k];
         if (!m.data) continue;
         if (m.size != first.size) return 1;  // which a walk refuses
         hasGap = hasGap || m.step[0] != m.cols * m.elemSize();
+        bytes += m.cols * m.elemSize();
         largest = std::max(largest, m.elemSize());
     }
+    if (first.cols >= 32 && bytes > 400) return 1;  // copying would take longer than it saves
     const int rows = static_cast<int>(std::min(most, joinedBytes / largest)) / first.cols;
-    return hasGap && rows >= 4 ? rows : 1;  // copying two or three would take longer than it saves
+    return hasGap && rows >= 4 ? rows : 1;  // so it would for two or three
 }
 
 void moveRows(Way way, const Mat& m, int y, int rows, uchar* buffer) {

@@ -1,9 +1,14 @@
 // Walking arrays of one shape together, in rows that all of them store without gaps.
 //
-// This is how most operations meet their elements: `forRows` hands whole rows to a kernel that takes steps, `forRuns`
-// one piece after the other to a kernel that doesn't, and `forJoinedRuns` many short ones at a time. (A kernel that
-// takes steps joins short rows itself, by `forShortRows` of numbers/short_rows.hpp.) An array without elements is
-// absent: its pointer is null. If the first one is, there is nothing to walk.
+// This is how most operations meet their elements. The walk hands the kernel
+//
+//     forRows        many rows and the steps between them; short ones it joins itself, by numbers/short_rows.hpp
+//     forRuns        one run without gaps after the other
+//     forJoinedRuns  the same, but the short runs of a narrow view together, copied to a buffer
+//
+// `forRunsOf` and `forJoinedRunsOf` are the last two for a list of arrays, if only the call tells how many there are.
+//
+// An array without elements is absent: its pointer is null. If the first one is, there is nothing to walk.
 #pragma once
 
 #include <algorithm>
@@ -83,7 +88,8 @@ void forRuns(size_t most, F f, const M&... arrays) {
 // blocks begin, and so on this length.
 constexpr size_t blockLength(size_t size) { return (1024 + size - 1) / size; }
 
-// How many rows of a narrow view have up to `most` elements together and room in a buffer. 1 for any other arrays.
+// How many rows of narrow views have up to `most` elements together and room in a buffer. 1 for any other arrays. Views
+// are narrow if they have less than 32 columns, or up to 400 bytes a row in all of them together.
 constexpr size_t joinedBytes = 2048;
 int rowsToJoin(const Mat** arrays, int n, size_t most);
 

@@ -5,17 +5,21 @@
 #pragma once
 
 #include "core/src/numbers/simd.hpp"
+#include "core/src/numbers/tables.hpp"
 
 namespace kx {
 
 // Adds the sum of every place in a period to that of its channel.
 template <size_t period, class Part, class Sum>
 inline void addPlaces(const Part (&places)[period], int cn, Sum* sums) {
-    for (int c = 0; c < cn; c++) {
-        Sum sum = 0;
-        for (size_t k = c; k < period; k += cn) sum += places[k];
-        sums[c] += sum;
-    }
+    withChannels<1, 3, 0>(cn, [&]<int channels> {
+        const size_t step = channels ? channels : cn;
+        for (size_t c = 0; c < step; c++) {
+            Sum sum = 0;
+            for (size_t k = c; k < period; k += step) sum += places[k];
+            sums[c] += sum;
+        }
+    });
 }
 
 // The partial sums of a period, in lanes of V.

@@ -9,11 +9,11 @@ namespace {
 
 using namespace simd;
 
-// A lane of V holds the sum of 256 values.
+// Adds `len` pixels in runs of `run`. A lane of V holds the sum of 256 values.
 template <class V, class T, class Sum>
-void addRun(const T* src, size_t len, int cn, Sum* sums) {
+void addRuns(const T* src, size_t len, size_t run, int cn, Sum* sums) {
     constexpr int period = PeriodSums<V>::period;
-    if (period % cn || len < 16) {  // few pixels are not worth adding up all places
+    if (period % cn || run < 16) {  // few pixels are not worth adding up all places
         for (int c = 0; c < cn; c++) {
             Sum sum = sums[c];
             for (size_t i = 0; i < len; i++) sum += src[i * cn + c];
@@ -21,23 +21,29 @@ void addRun(const T* src, size_t len, int cn, Sum* sums) {
         }
         return;
     }
-    for (size_t values = len * cn; values > 0;) {
-        const size_t n = std::min<size_t>(values, 256 * period);
-        PeriodSums<V> s;
-        forSteps<period>(src, n, [&](const T* p) {
-            unrolled<s.vectors>([&](auto k) { s.part[k] += loadAs<V>(p + k * V::lanes); });
-        });
-        s.addTo(sums, cn);
-        src += n;
-        values -= n;
-    }
+    for (const T* const end = src + len * cn; src < end;)
+        for (size_t values = run * cn; values > 0;) {
+            const size_t n = std::min<size_t>(values, 256 * period);
+            PeriodSums<V> s;
+            forSteps<period>(src, n, [&](const T* p) {
+                unrolled<s.vectors>([&](auto k) { s.part[k] += loadAs<V>(p + k * V::lanes); });
+            });
+            s.addTo(sums, cn);
+            src += n;
+            values -= n;
+        }
+}
+
+template <class V, class T, class Sum>
+int sumRuns(const uchar* src, const uchar* mask, uchar* sums, int len, int run, int cn) {
+    return forSelected(src, mask, len, cn * sizeof(T), [&](const uchar* p, int n) {
+        addRuns<V>(reinterpret_cast<const T*>(p), n, std::min(run, n), cn, reinterpret_cast<Sum*>(sums));
+    });
 }
 
 template <class V, class T, class Sum>
 int sum(const uchar* src, const uchar* mask, uchar* sums, int len, int cn) {
-    return forSelected(src, mask, len, cn * sizeof(T), [&](const uchar* p, int n) {
-        addRun<V>(reinterpret_cast<const T*>(p), n, cn, reinterpret_cast<Sum*>(sums));
-    });
+    return sumRuns<V, T, Sum>(src, mask, sums, len, len, cn);
 }
 
 }  // namespace
@@ -50,22 +56,21 @@ SumFunc getSumFunc(int depth) {
 }
 
 size_t addPixels(const Mat& src, const Mat& mask, SumFunc func, Scalar& total) {
-    const int cn = src.channels(), depth = src.depth();
-    // Doubles of 16 pixels and more are added up in another order than those of fewer.
-    const size_t joined = depth >= KX_32S ? 15 : INT_MAX;
+    // Where the order of the additions counts, each run is added up by itself.
+    static constexpr auto ordered = byTypes<int, float, double>([]<class T> { return sumRuns<f64x4, T, double>; });
+    const auto inRuns = ordered[src.depth()];
+    const int cn = src.channels();
     size_t count = 0;
-    forJoinedRuns(
-        sumLimit(depth), joined,
-        [&](auto p, int len, int) {
-            if (depth >= KX_32S) {
-                count += func(p[0], p[1], reinterpret_cast<uchar*>(total.val), len, cn);
-                return;
-            }
-            int sums[4] = {};
-            count += func(p[0], p[1], reinterpret_cast<uchar*>(sums), len, cn);
-            for (int c = 0; c < cn; c++) total[c] += sums[c];
-        },
-        src, mask);
+    const auto add = [&](auto p, int len, int run) {
+        if (inRuns) {
+            count += inRuns(p[0], p[1], reinterpret_cast<uchar*>(total.val), len, run, cn);
+            return;
+        }
+        int sums[4] = {};
+        count += func(p[0], p[1], reinterpret_cast<uchar*>(sums), len, cn);
+        for (int c = 0; c < cn; c++) total[c] += sums[c];
+    };
+    forJoinedRuns(sumLimit(src.depth()), INT_MAX, add, src, mask);
     return count;
 }
 
