@@ -9,7 +9,8 @@
 namespace kx {
 
 // A block of n bytes, aligned to 64; never null, running out of memory raises error -4. Not initialised. Up to 128 MB
-// of freed blocks are kept for the next ones.
+// of freed blocks are kept for the next ones. `Mat::getStdAllocator()->getBufferPoolController()->
+// freeAllReservedBuffers()` gives them back to a system that is short of memory.
 KX_API void* fastMalloc(size_t n);
 KX_API void fastFree(void* p);                // null is fine
 KX_API void* allocSingletonBuffer(size_t n);  // for objects that live as long as the process

@@ -15,7 +15,7 @@ public:
     size_t getReservedSize() const override { return 0; }
     size_t getMaxReservedSize() const override { return limit_; }
     void setMaxReservedSize(size_t size) override { limit_ = size; }
-    void freeAllReservedBuffers() override {}
+    void freeAllReservedBuffers() override;  // those of host memory, where all buffers lie
 
     void* allocate(size_t size);
     void release(void* buffer);

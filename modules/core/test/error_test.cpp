@@ -2,6 +2,7 @@
 
 #include <atomic>
 #include <cstdarg>
+#include <fstream>
 #include <functional>
 #include <latch>
 #include <thread>
@@ -163,6 +164,8 @@ TEST(Memory, AlignedBlocks) {
     EXPECT_ERROR(-4, "Failed to allocate 18446744073709551615 bytes", fastMalloc(SIZE_MAX));
 }
 
+void freeReserved() { Mat::getDefaultAllocator()->getBufferPoolController()->freeAllReservedBuffers(); }
+
 TEST(Memory, LargeBlocksComeBack) {
     void* const block = fastMalloc(1 << 20);
     fastFree(block);
@@ -177,6 +180,7 @@ TEST(Memory, LargeBlocksComeBack) {
         RNG rng(name);
         std::pair<int*, size_t> blocks[8] = {};
         for (int i = 0; i < 300; i++) {
+            if (i % 100 == 0) freeReserved();
             auto& [p, size] = blocks[rng.uniform(0, 8)];
             EXPECT_TRUE(!p || (p[0] == name && p[size / 2] == name && p[size - 1] == name));
             fastFree(p);
@@ -206,6 +210,26 @@ TEST(Memory, ThreadsInEachOthersWayKeepFewBlocks) {
     work();
     for (std::thread& t : others) t.join();
     EXPECT_LT(used() - before, 48 << 20);
+}
+
+// Also those between blocks in use, which malloc would keep once it has seen larger ones come and go.
+TEST(Memory, FreedBlocksGoBackToTheSystem) {
+    fastFree(fastMalloc(20 << 20));
+    freeReserved();
+    const auto resident = [] {
+        int64 all, used;
+        std::ifstream("/proc/self/statm") >> all >> used;
+        return used * sysconf(_SC_PAGESIZE);
+    };
+    std::vector<Mat> large, small;
+    for (int i = 0; i < 50; i++) {
+        large.emplace_back(1000, 1000, KX_8U, Scalar(1));
+        small.emplace_back(1, 1000, KX_8U);
+    }
+    const int64 before = resident();
+    large.clear();
+    freeReserved();
+    EXPECT_LT(resident(), before - (40 << 20));
 }
 #endif
 

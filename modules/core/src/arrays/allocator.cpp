@@ -2,6 +2,7 @@
 #include <atomic>
 
 #include "core/src/system/singleton.hpp"
+#include "core/src/system/system.hpp"
 #include "kestrix2/core/mat.hpp"
 #include "kestrix2/core/memory.hpp"
 #include "kestrix2/core/proxies.hpp"
@@ -66,13 +67,13 @@ void MatAllocator::copy(UMatData* src, UMatData* dst, int dims, const size_t* sz
 
 namespace {
 
-// Host allocators keep no pool: the sizes say "unlimited" and nothing is ever held back.
-class DummyBufferPoolController final : public BufferPoolController {
+// The blocks that fastFree keeps. Their limit is its own, so the sizes say "unlimited".
+class KeptBlocks final : public BufferPoolController {
 public:
     size_t getReservedSize() const override { return static_cast<size_t>(-1); }
     size_t getMaxReservedSize() const override { return static_cast<size_t>(-1); }
     void setMaxReservedSize(size_t) override {}
-    void freeAllReservedBuffers() override {}
+    void freeAllReservedBuffers() override { freeKeptBlocks(); }
 };
 
 class StdMatAllocator final : public MatAllocator {
@@ -122,9 +123,7 @@ std::atomic<MatAllocator*> defaultAllocator{nullptr};
 
 // The two objects below live as long as the process: arrays in static storage are released late.
 
-BufferPoolController* MatAllocator::getBufferPoolController(const char*) const {
-    return &lazySingleton<DummyBufferPoolController>();
-}
+BufferPoolController* MatAllocator::getBufferPoolController(const char*) const { return &lazySingleton<KeptBlocks>(); }
 
 MatAllocator* Mat::getStdAllocator() { return &lazySingleton<StdMatAllocator>(); }
 

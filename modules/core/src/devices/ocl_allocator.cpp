@@ -19,6 +19,8 @@ void OpenCLBufferPoolImpl::release(void*) {
     KX_Error(Error::AssertionFailed, "_findAndRemoveEntryFromAllocatedList(entry, buffer)");
 }
 
+void OpenCLBufferPoolImpl::freeAllReservedBuffers() { freeKeptBlocks(); }
+
 OpenCLAllocator::OpenCLAllocator()
     : devicePool(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_OPENCL_BUFFERPOOL_LIMIT", 0)),
       hostPtrPool(lastingSetting(utils::getConfigurationParameterSizeT, "KESTRIX_OPENCL_HOST_PTR_BUFFERPOOL_LIMIT", 0)),

@@ -1,5 +1,11 @@
 // Aligned allocation. A block keeps its size and the address that malloc returned in the 16 bytes before it.
+//
+// From 64 KiB on, freed blocks stay here for whoever needs one next (FreedBlocks); from 4 MiB on, blocks lie in large
+// pages (fastMalloc). Both only save time. Where the lock of the freed ones can't be had, which may be so for good in a
+// forked process, or where the system has no large pages, a block is one of malloc's like any other.
+#include <malloc.h>
 #include <pthread.h>
+#include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -8,6 +14,7 @@
 #include <cstdint>
 #include <cstdlib>
 
+#include "core/src/system/system.hpp"
 #include "kestrix2/core/error.hpp"
 #include "kestrix2/core/memory.hpp"
 
@@ -19,14 +26,16 @@ namespace kx {
 namespace {
 
 struct Block {
-    size_t size;
-    void* raw;  // as malloc returned it
+    size_t size;  // 0 if it goes back to malloc when it is freed
+    void* raw;    // as malloc returned it
 };
 
-// The blocks of 64 KiB or more that were freed last, for those who need new ones: to get memory from the system, page
-// by page, takes longer than to work on it. A thread gets its own back first, which its caches may still hold. It never
-// waits for long: who holds the lock may have been interrupted, or be missing in a forked process. Then it goes on
-// without these blocks. They outlive all arrays: the last destructor of the process frees them.
+// The blocks that were freed last, for those who need new ones: to get memory from the system, page by page, takes
+// longer than to work on it. A thread gets its own back first, which its caches may still hold. The blocks outlive all
+// arrays: the last destructor of the process frees them.
+//
+// One list serves all threads. None waits long for its lock, but goes on without these blocks: who holds it may have
+// been interrupted, or be missing in a forked process.
 class FreedBlocks {
 public:
     static constexpr size_t smallest = 64 << 10, most = 128 << 20;
@@ -65,17 +74,19 @@ public:
     // On small machines a 32nd of their memory.
     void limit() { room = std::min<uint64_t>(room, uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 32); }
 
-    // Frees all blocks and keeps the lock, so that there will be no others.
-    void close() {
-        if (!lock()) return;
-        while (count > 0) std::free(remove(0).raw);
+    // Frees all blocks and returns whether there were any. Who asks for that can wait a little longer.
+    bool clear() {
+        for (int tries = 1000; !lock(); sched_yield())
+            if (--tries == 0) return false;
+        const bool any = count > 0;
+        freeAll();
+        unlock();
+        return any;
     }
 
-    void* takeOldest() {
-        if (!lock()) return nullptr;
-        void* const oldest = count ? remove(0).raw : nullptr;
-        unlock();
-        return oldest;
+    // Frees all blocks and keeps the lock, so that there will be no others.
+    void close() {
+        if (lock()) freeAll();
     }
 
 private:
@@ -96,6 +107,9 @@ private:
         std::copy(blocks + i + 1, blocks + count--, blocks + i);
         bytes -= block.size;
         return block;
+    }
+    void freeAll() {
+        while (count > 0) std::free(remove(count - 1).raw);
     }
 
     std::atomic<bool> locked{false};
@@ -129,15 +143,10 @@ void* fastMalloc(size_t n) {
     if (isNew) {
         const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
         if (n > SIZE_MAX - extra) OutOfMemoryError(n);
-        for (;;) {
-            block.raw = std::malloc(size + extra);
-            if (block.raw) break;
-            if (void* const oldest = freed.takeOldest())
-                std::free(oldest);
-            else if (size > n)
-                block.size = size = n;  // without room to grow
-            else
-                OutOfMemoryError(n);
+        while (!(block.raw = std::malloc(size + extra))) {
+            if (freed.clear()) continue;
+            if (size == n) OutOfMemoryError(n);
+            block.size = size = n;  // without room to grow
         }
     }
     uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
@@ -160,6 +169,13 @@ void fastFree(void* p) {
         std::free(unwanted);
         if (!unwanted || unwanted == raw) break;
     }
+}
+
+void freeKeptBlocks() {
+    freed.clear();
+#ifdef __GLIBC__
+    malloc_trim(0);  // keeps what is freed between other blocks
+#endif
 }
 
 void* allocSingletonBuffer(size_t n) { return fastMalloc(n); }

@@ -9,6 +9,8 @@ namespace kx {
 
 extern bool dumpErrors;  // write each error to the log
 
+void freeKeptBlocks();  // gives the system those that fastFree keeps for the next fastMalloc
+
 // Hands a line to the platform's log. False where the platform has none.
 bool writePlatformLog(int priority, const char* tag, const char* text);
 
