@@ -4,6 +4,7 @@
 #include <cmath>
 
 #include "core/src/arrays/rows.hpp"
+#include "core/src/numbers/tables.hpp"
 
 namespace kx {
 
@@ -18,11 +19,9 @@ int depthOfValues(const double* v, int n, int arrayDepth) {
         lo = std::min(lo, whole);
         hi = std::max(hi, whole);
     }
-    const auto within = [=](int min, int max) { return min <= lo && hi <= max; };
-    if (within(0, UCHAR_MAX)) return KX_8U;
-    if (within(SCHAR_MIN, SCHAR_MAX)) return KX_8S;
-    if (within(0, USHRT_MAX)) return KX_16U;
-    return within(SHRT_MIN, SHRT_MAX) ? KX_16S : KX_32S;
+    int depth = KX_8U;
+    while (lo < integerRange[depth][0] || hi > integerRange[depth][1]) depth++;
+    return depth;
 }
 
 // Whether one of the first n values of a scalar is so large that its sum with a value of the array needn't fit an int,

@@ -25,24 +25,7 @@ const int watchedForks =
     (lazySingleton<Pool>(), pthread_atfork(nullptr, nullptr, [] { new (&lazySingleton<Pool>()) Pool; }));
 
 // What the calling thread holds through its lock.
-struct Held {
-    bool active;
-    UMatData* records[2];
-
-    bool contains(const UMatData* u) const { return !u || u == records[0] || u == records[1]; }
-};
-thread_local Held held;
-
-void lock(UMatData*& a, UMatData*& b) {
-    const bool holdsA = held.contains(a), holdsB = held.contains(b);
-    if (holdsA) a = nullptr;
-    if (holdsB) b = nullptr;
-    if (holdsA && holdsB) return;
-    KX_Check(!held.active, "usage_count == 0");
-    held = {true, {a, b}};
-    if (a) a->lock();
-    if (b) b->lock();
-}
+thread_local UMatData* held[2];
 
 }  // namespace
 
@@ -52,12 +35,19 @@ void UMatData::unlock() { poolMutex(this).unlock(); }
 // Every thread takes two mutexes in the order of the pool, so no two of them wait for each other.
 UMatDataAutoLock::UMatDataAutoLock(UMatData* a, UMatData* b) : first_(a), second_(b) {
     if (poolIndex(first_) > poolIndex(second_)) std::swap(first_, second_);
-    lock(first_, second_);
+    if (first_ == held[0] || first_ == held[1]) first_ = nullptr;
+    if (second_ == held[0] || second_ == held[1]) second_ = nullptr;
+    if (!first_ && !second_) return;
+    KX_CheckIn("lock", !held[0] && !held[1], "usage_count == 0");
+    held[0] = first_;
+    held[1] = second_;
+    if (first_) first_->lock();
+    if (second_) second_->lock();
 }
 
 UMatDataAutoLock::~UMatDataAutoLock() {
     if (!first_ && !second_) return;
-    held = {};
+    held[0] = held[1] = nullptr;
     if (first_) first_->unlock();
     if (second_) second_->unlock();
 }

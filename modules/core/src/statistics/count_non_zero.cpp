@@ -26,20 +26,18 @@ int countNonZero(const uchar* src_, int len) {
 
 }  // namespace
 
-CountNonZeroFunc getCountNonZeroFunc(int depth) {
-    static constexpr CountNonZeroFunc tab[KX_DEPTH_MAX] = {
-        countNonZero<uint8_t, uint8_t>,   countNonZero<uint8_t, uint8_t>,
-        countNonZero<uint16_t, uint16_t>, countNonZero<uint16_t, uint16_t>,
-        countNonZero<uint32_t, uint32_t>, countNonZero<float, uint32_t>,
-        countNonZero<double, uint64_t>,   nullptr};
-    return tab[depth];
-}
+int countSelected(const uchar* mask, int len) { return countNonZero<uint8_t, uint8_t>(mask, len); }
 
 int countNonZero(InputArray _src) {
+    using CountFunc = int (*)(const uchar*, int);
+    static constexpr CountFunc tab[KX_DEPTH_MAX] = {countNonZero<uint8_t, uint8_t>,   countNonZero<uint8_t, uint8_t>,
+                                                    countNonZero<uint16_t, uint16_t>, countNonZero<uint16_t, uint16_t>,
+                                                    countNonZero<uint32_t, uint32_t>, countNonZero<float, uint32_t>,
+                                                    countNonZero<double, uint64_t>,   nullptr};
     const int cn = _src.channels();
     KX_Assert(cn == 1);
     const Mat src = _src.getMat();
-    const CountNonZeroFunc func = getCountNonZeroFunc(src.depth());
+    const CountFunc func = tab[src.depth()];
     KX_Assert(func != 0);
     int64 count = 0;
     forJoinedRuns(

@@ -24,9 +24,8 @@ inline void forSteps(const T* src, size_t values, F f) {
     f(static_cast<const T*>(last));
 }
 
-// How many of `len` values are not 0. Null for 16F.
-using CountNonZeroFunc = int (*)(const uchar* src, int len);
-CountNonZeroFunc getCountNonZeroFunc(int depth);
+// How many of `len` pixels a mask selects.
+int countSelected(const uchar* mask, int len);
 
 // Calls f(pixels, number) for the `len` pixels of `esz` bytes at src; under a mask piece by piece, with zeros in the
 // place of what it leaves out. Returns how many pixels take part.
@@ -46,7 +45,7 @@ int forSelected(const uchar* src, const uchar* mask, int len, size_t esz, F f) {
         select(src + done * esz, 0, mask + done, 0, selected, 0, n, 1, &esz);
         f(selected, n);
     }
-    return getCountNonZeroFunc(KX_8U)(mask, len);
+    return countSelected(mask, len);
 }
 
 // Adds a run to the sums of its channels and returns how many pixels took part. The sums are ints for 8- and 16-bit

@@ -3,6 +3,7 @@
 
 #include <charconv>
 #include <cstdlib>
+#include <optional>
 #include <string_view>
 
 #include "kestrix2/core/error.hpp"
@@ -11,27 +12,22 @@ namespace kx {
 
 namespace {
 
-struct ParseError {
-    std::string value;
-
-    std::string toString(const std::string& name) const { return "Invalid value for parameter " + name + ": " + value; }
-};
-
+// What a text stands for; nothing if it is malformed.
 template <class T>
-T parseOption(const std::string& value);
+std::optional<T> parse(const std::string& value);
 
 template <>
-bool parseOption(const std::string& value) {
+std::optional<bool> parse(const std::string& value) {
     for (const char* yes : {"1", "True", "true", "TRUE"})
         if (value == yes) return true;
     for (const char* no : {"0", "False", "false", "FALSE"})
         if (value == no) return false;
-    throw ParseError{value};
+    return {};
 }
 
 // Digits and a unit; no digits are 0.
 template <>
-size_t parseOption(const std::string& value) {
+std::optional<size_t> parse(const std::string& value) {
     size_t number = 0;
     const char* const end = value.data() + value.size();
     const auto [digitsEnd, error] = std::from_chars(value.data(), end, number);
@@ -42,18 +38,18 @@ size_t parseOption(const std::string& value) {
     else if (unit == "MB" || unit == "Mb" || unit == "mb")
         shift = 20;
     else if (!unit.empty())
-        throw ParseError{value};
-    if (error == std::errc::result_out_of_range || number > SIZE_MAX >> shift) throw ParseError{value};
+        return {};
+    if (error == std::errc::result_out_of_range || number > SIZE_MAX >> shift) return {};
     return number << shift;
 }
 
 template <>
-std::string parseOption(const std::string& value) {
+std::optional<std::string> parse(const std::string& value) {
     return value;
 }
 
 template <>
-std::vector<std::string> parseOption(const std::string& value) {
+std::optional<std::vector<std::string>> parse(const std::string& value) {
     std::vector<std::string> paths;
     for (size_t start = 0, end; start < value.size(); start = end + 1) {
         end = std::min(value.find(':', start), value.size());
@@ -66,11 +62,9 @@ template <class T>
 T read(const std::string& name, const T& defaultValue) {
     const char* const value = std::getenv(name.c_str());
     if (!value) return defaultValue;
-    try {
-        return parseOption<T>(value);
-    } catch (const ParseError& e) {
-        KX_Error(Error::BadArgument, e.toString(name));
-    }
+    const std::optional<T> parsed = parse<T>(value);
+    KX_Require(parsed, Error::BadArgument, "Invalid value for parameter " + name + ": " + value);
+    return *parsed;
 }
 
 }  // namespace

@@ -2,7 +2,8 @@
 #include "kestrix2/core/parallel.hpp"
 
 #include <cstdio>
-#include <cstring>
+#include <fstream>
+#include <string>
 
 #include "core/src/system/singleton.hpp"
 #include "core/src/system/system.hpp"
@@ -32,26 +33,17 @@ int defaultNumberOfThreads() {
 
 namespace {
 
-// Counts the processors in a list of numbers and ranges, such as "0-3,6,8-9".
-int countProcessors(char* list) {
-    int count = 0;
-    for (char* piece; (piece = strsep(&list, ",")) != nullptr;) {
-        int first = 0, last = 0;
-        if (std::strchr(piece, '-')) std::sscanf(piece, "%d-%d", &first, &last);
-        count += last - first + 1;
-    }
-    return std::max(1, count);
-}
-
 struct Processors {
-    int count = 1;
+    int count = 0;
 
     Processors() {
-        char line[2000];
-        FILE* const file = std::fopen("/sys/devices/system/cpu/possible", "r");
-        if (!file) return;
-        if (std::fgets(line, sizeof line, file)) count = countProcessors(line);
-        std::fclose(file);
+        std::ifstream list("/sys/devices/system/cpu/possible");  // numbers and ranges, such as "0-3,6,8-9"
+        for (std::string piece; std::getline(list, piece, ',');) {
+            int first = 0, last = 0;
+            if (std::sscanf(piece.c_str(), "%d-%d", &first, &last) < 2) last = first;
+            count += last - first + 1;
+        }
+        count = std::max(1, count);
     }
 };
 

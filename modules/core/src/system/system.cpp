@@ -51,53 +51,39 @@ constexpr struct {
     {19, "AVX512PF"}, {20, "AVX512VBMI"}, {21, "AVX512VL"}, {100, "NEON"},    {200, "VSX"},     {256, "AVX512-SKX"},
 };
 
-struct HWFeatures {
-    bool supported[513] = {};
+bool supported[513];  // by the number of a feature
 
-    void initialize() {
-        if (std::getenv("KESTRIX_DUMP_CONFIG"))
-            std::fprintf(stderr, "\nKestrix build configuration is:\n%s\n", getBuildInformation().c_str());
-        supported[100] = supported[9] = true;  // every processor the library is built for has them
-        readSettings();
-    }
-
-    // Switches off the features that the environment names, separated by ',' or ';'.
-    void readSettings() {
-        const char* const value = std::getenv("KESTRIX_CPU_DISABLE");
-        std::string_view rest = value ? value : "";
-        while (!rest.empty()) {
-            const size_t length = std::min(rest.find_first_of(",;"), rest.size());
-            if (length > 0) disable(rest.substr(0, length));
-            rest.remove_prefix(std::min(length + 1, rest.size()));
+void disable(std::string_view name) {
+    const char* complaint = "unknown CPU feature";
+    for (const auto& feature : featureNames)
+        if (feature.name == name) {
+            if (std::exchange(supported[feature.id], false)) return;
+            complaint = "unavailable CPU feature on the current platform";
         }
-    }
-
-    void disable(std::string_view name) {
-        const char* complaint = "unknown CPU feature";
-        for (const auto& feature : featureNames)
-            if (feature.name == name) {
-                if (std::exchange(supported[feature.id], false)) return;
-                complaint = "unavailable CPU feature on the current platform";
-            }
-        std::fprintf(stderr, "KESTRIX: Trying to disable %s: '%.*s'.\n", complaint, static_cast<int>(name.size()),
-                     name.data());
-    }
-};
-
-HWFeatures detectedFeatures;
+    std::fprintf(stderr, "KESTRIX: Trying to disable %s: '%.*s'.\n", complaint, static_cast<int>(name.size()),
+                 name.data());
+}
 
 // What the environment decides while the library loads.
 const bool loaded = [] {
     dumpErrors = lastingSetting(utils::getConfigurationParameterBool, "KESTRIX_DUMP_ERRORS", true);
-    detectedFeatures.initialize();
+    if (std::getenv("KESTRIX_DUMP_CONFIG"))
+        std::fprintf(stderr, "\nKestrix build configuration is:\n%s\n", getBuildInformation().c_str());
+    supported[100] = supported[9] = true;  // every processor the library is built for has them
+    const char* const disabled = std::getenv("KESTRIX_CPU_DISABLE");
+    std::string_view names = disabled ? disabled : "";  // separated by ',' or ';'
+    while (!names.empty()) {
+        const size_t length = std::min(names.find_first_of(",;"), names.size());
+        if (length > 0) disable(names.substr(0, length));
+        names.remove_prefix(std::min(length + 1, names.size()));
+    }
     return true;
 }();
 
 }  // namespace
 
 bool checkHardwareSupport(int feature) {
-    return useOptimized() && 0 <= feature && feature < static_cast<int>(std::size(detectedFeatures.supported)) &&
-           detectedFeatures.supported[feature];
+    return useOptimized() && 0 <= feature && feature < static_cast<int>(std::size(supported)) && supported[feature];
 }
 
 std::string getHardwareFeatureName(int feature) {
@@ -108,10 +94,7 @@ std::string getHardwareFeatureName(int feature) {
 
 std::string getCPUFeaturesLine() { return {}; }
 
-void setUseOptimized(bool flag) {
-    __atomic_store_n(&useOptimizedFlag, flag, __ATOMIC_SEQ_CST);
-    zmp::setUseZMP(false);
-}
+void setUseOptimized(bool flag) { __atomic_store_n(&useOptimizedFlag, flag, __ATOMIC_SEQ_CST); }
 bool useOptimized() { return __atomic_load_n(&useOptimizedFlag, __ATOMIC_SEQ_CST); }
 
 int64 getTickCount() { return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count(); }
