@@ -119,7 +119,7 @@ TEST(MatrixOperations, JoinsArrays) {
 }
 
 // A view of no rows has no columns either.
-TEST(MatrixOperations, NothingTakesNoPlace) {
+TEST(MatrixOperations, ViewsOfNothingTakeNoPlace) {
     const Mat a = noise({2, 3}, KX_32F);
     for (const auto join : {static_cast<void (*)(InputArray, InputArray, OutputArray)>(hconcat), vconcat})
         for (const Mat& none : {a.rowRange(1, 1), Mat()}) {

@@ -14,7 +14,7 @@ namespace {
 // A view of no rows has no columns either.
 bool isNothing(const Mat& m) { return m.dims <= 2 && m.size() == Size(); }
 
-// Joins arrays along dimension `dim`, in which their sizes may differ. Nothing joins with everything.
+// Joins arrays along dimension `dim`, in which their sizes may differ. Those of 0 x 0 fit all others.
 void concat(std::vector<Mat> src, OutputArray dst, int dim, const char* self, const char* mismatch) {
     if (src.empty()) return dst.release();
     const Mat& first = *std::find_if_not(src.begin(), src.end() - 1, isNothing);
