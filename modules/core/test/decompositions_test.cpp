@@ -120,19 +120,26 @@ TEST(Decompositions, LeastSquares) {
     EXPECT_TRUE(near(Mat_<double>{{1, 2, 3}, {4, 5, 6}} * pseudo, Mat::eye(2, 2, KX_64F), 1e-14));
 }
 
-// Of directions of very different sizes the small ones count as much.
+// Of directions of very different sizes the small ones count as much, but not what rounding leaves of a constant.
 TEST(Decompositions, SmallColumns) {
+    Mat x;
     for (int type : {KX_32F, KX_64F}) {
-        const double small = type == KX_32F ? 0x1p-24 : 0x1p-60;
-        Mat unequal = Mat::eye(2, 2, type), opposite = unequal.clone(), x;
-        unequal.row(1) *= small;
-        opposite.row(1) *= 1 / small;
+        const double large = type == KX_32F ? 0x1p24 : 0x1p60;
+        Mat unequal = Mat::eye(2, 2, type), opposite = unequal.clone();
+        unequal.row(0) *= large;
+        opposite.row(0) *= 1 / large;
         for (int method : {DECOMP_SVD, DECOMP_EIG}) {
-            EXPECT_EQ(invert(unequal, x, method), small);
+            EXPECT_EQ(invert(unequal, x, method), 1 / large);
             EXPECT_TRUE(same(x, opposite));
             EXPECT_TRUE(solve(unequal, Mat::eye(2, 2, type), x, method));
             EXPECT_TRUE(same(x, opposite));
         }
+    }
+    Mat features = matrix(30, 3, KX_64F);
+    features.col(1) = Scalar(1e-17);
+    for (int method : {+DECOMP_SVD, DECOMP_SVD + 16, DECOMP_EIG + 16}) {
+        EXPECT_TRUE(solve(features, Mat::ones(30, 1, KX_64F), x, method));
+        EXPECT_LT(norm(x, NORM_INF), 1) << method;
     }
 }
 

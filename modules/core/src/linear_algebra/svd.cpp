@@ -245,9 +245,14 @@ void findLimits(int n, const T* w, size_t wstride, const Vectors<T>& vectors, do
         }
     // More rotations round more. Doubles, which have digits to spare, often bring the rounding of earlier steps.
     const double share = (sizeof(T) == 8 ? 100 : std::max(2., std::sqrt(n) / 2)) * std::numeric_limits<T>::epsilon();
+    for (double& length : lengths) {
+        length = std::sqrt(length);
+        // Such a column is all rounding, as of a constant less its mean. Ones may stand beside fifth powers.
+        if (sizeof(T) == 8 && length < std::min(coarse, 1.)) length = coarse / share;
+    }
     for (int i = 0; i < n; i++) {
         double along = 0;
-        for (int j = 0; j < n; j++) along += std::abs(vectors.at(i, j)) * std::sqrt(lengths[j]);
+        for (int j = 0; j < n; j++) along += std::abs(vectors.at(i, j)) * lengths[j];
         limits[i] = std::min(coarse, share * along);
     }
 }

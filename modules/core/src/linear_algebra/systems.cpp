@@ -355,7 +355,11 @@ bool solveNormal(Mat a, Mat b, Mat& x, int method) {
     mulTransposed(scaled, squares, true);
     gemm(scaled, b, 1, noArray(), 0, products, GEMM_1_T);
     if (byVectors) {
-        if (!solveByVectors(squares, products, x, Kind::Squared)) solve(scaled, b, x, DECOMP_SVD);
+        if (!solveByVectors(squares, products, x, Kind::Squared)) {
+            // The factor is needed only at the ends of the range. Without it ones stay ones, which are no rounding.
+            if (std::abs(std::ilogb(factor)) < 100) return solve(a, b, x, DECOMP_SVD);
+            solve(scaled, b, x, DECOMP_SVD);
+        }
         if (factor != 1) x.convertTo(x, x.type(), factor);
         return true;
     }
