@@ -28,7 +28,9 @@ void keepWithin(const Mat& image, Size& ksize, Point& anchor) {
     keep(image.rows, ksize.height, anchor.y);
 }
 
-BoxSums chooseSums(int srcType, int dstType, Size ksize, Point anchor, bool normalize) {
+}  // namespace
+
+Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point anchor, bool normalize, int borderType) {
     const int depth = KX_MAT_DEPTH(srcType), ddepth = KX_MAT_DEPTH(dstType);
     const int64 area = areaOf(ksize);
     // So many values fit a sum of 32 bits. If such a sum is what the caller wants, it wraps.
@@ -49,14 +51,7 @@ BoxSums chooseSums(int srcType, int dstType, Size ksize, Point anchor, bool norm
         rows = getWideRowSumFilter(ksize.width, anchor.x);
         columns = getWideColumnSumFilter(dstType, ksize.height, anchor.y, scale);
     }
-    return {rows, columns, sumType};
-}
-
-}  // namespace
-
-Ptr<FilterEngine> createBoxFilter(int srcType, int dstType, Size ksize, Point anchor, bool normalize, int borderType) {
-    const BoxSums sums = chooseSums(srcType, dstType, ksize, anchor, normalize);
-    return makePtr<FilterEngine>(nullptr, sums.rows, sums.columns, srcType, dstType, sums.type, borderType);
+    return makePtr<FilterEngine>(nullptr, rows, columns, srcType, dstType, sumType, borderType);
 }
 
 void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point anchor, bool normalize,
@@ -73,7 +68,8 @@ void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point 
         Mat dst = createOutput(_dst, src.rows, src.cols, type, {&rows.source});
         return rows.forParts(dst, [&](const PaddedRows& part, Mat& out) { meanBytes(part, out, ksize, anchor); });
     }
-    applySums(chooseSums(src.type(), type, ksize, anchor, normalize), src, _dst, type, borderType);
+    const auto filter = createBoxFilter(src.type(), type, ksize, anchor, normalize, border);
+    applyFilter(*filter, src, _dst, type, borderType);
 }
 
 void blur(InputArray src, OutputArray dst, Size ksize, Point anchor, int borderType) {
@@ -96,7 +92,8 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     const auto rows = getSqrRowSumFilter(src.type(), sumType, ksize.width, anchor.x);
     const auto columns = wantsInts && !fits ? getWideColumnSumFilter(type, ksize.height, anchor.y, scale)
                                             : getColumnSumFilter(sumType, type, ksize.height, anchor.y, scale);
-    applySums({rows, columns, sumType}, src, dst, type, borderType);
+    FilterEngine filter(nullptr, rows, columns, src.type(), type, sumType, borderType & ~BORDER_ISOLATED);
+    applyFilter(filter, src, dst, type, borderType);
 }
 
 }  // namespace kx

@@ -8,11 +8,9 @@
 
 #include <bit>
 #include <cmath>
-#include <optional>
 
 #include "core/src/numbers/row_loops.hpp"
 #include "core/src/numbers/tables.hpp"
-#include "imgproc/src/filters/engine.hpp"
 #include "kestrix2/core/saturate.hpp"
 
 namespace kx {
@@ -84,13 +82,6 @@ private:
 
 // ---- Rows ----
 
-// Where a row goes on if an image is filtered in parts: what rounding has left in a running sum stays there.
-struct RunningSum {
-    bool goesOn = false;
-    double sum, leaves;                 // the last one of the part before, and what leaves it
-    std::optional<SumHistory> history;  // from the first huge value on
-};
-
 // Makes running sums of the first pixel and the changes behind it.
 template <int CN, class T>
 void addUpPixels(T* d, int n) {
@@ -116,9 +107,8 @@ void addUpPixels(T* d, int n, int cn) {
 }
 
 // Sums of `ksize` neighbours. add(i, sum) is `sum` with what value i of the row adds, which is huge from `limit` on.
-// `running` has a sum for each channel, or is null.
 template <class S, class T, class Add>
-void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, RunningSum* running, Add add) {
+void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, Add add) {
     if (n == 0) return;
     const int enters = ksize * cn;
     const auto sumFrom = [=](int i) {
@@ -138,65 +128,27 @@ void sumRow(const S* s, T* d, int n, int cn, int ksize, double limit, RunningSum
         d[i + cn] = change(i);
         huge.add(s[i + enters]);
     }
-    if (running && running->goesOn)
-        for (int c = 0; c < cn; c++)
-            d[c] = static_cast<T>(running[c].sum + add(enters - cn + c, static_cast<T>(-running[c].leaves)));
     addUpPixels(d, n, cn);
     if constexpr (std::is_floating_point_v<S>) {
-        for (int c = 0; c < cn && (huge || running); c++) {
-            RunningSum now = running ? running[c] : RunningSum();
-            if (huge && !now.history) now.history.emplace();
-            if (now.history) {
-                const auto follow = [&](int i, double leaves) {
-                    now.history->enter(add(i + enters - cn, 0));
-                    d[i] = now.history->leave(leaves, d[i], [=] { return sumFrom(i); });
-                };
-                if (now.goesOn)
-                    follow(c, now.leaves);
-                else
-                    for (int k = 0; k < ksize; k++) now.history->enter(add(c + k * cn, 0));
-                for (int i = c + cn; i < n; i += cn) {
-                    d[i] = d[i - cn] + change(i - cn);
-                    follow(i, add(i - cn, 0));
-                }
+        if (!huge) return;
+        for (int c = 0; c < cn; c++) {
+            SumHistory history;
+            for (int k = 0; k < ksize; k++) history.enter(add(c + k * cn, 0));
+            for (int i = c; i < n - cn; i += cn) {
+                history.enter(add(i + enters, 0));
+                d[i + cn] = history.leave(add(i, 0), d[i] + change(i), [=] { return sumFrom(i + cn); });
             }
-            if (running) running[c] = {true, d[n - cn + c], add(n - cn + c, 0), now.history};
         }
     }
 }
 
-class RowSums : public BaseRowFilter {
+template <class S, class T>
+class RowSum : public BaseRowFilter {
 public:
-    RowSums(int ksize_, int anchor_) {
+    RowSum(int ksize_, int anchor_) {
         ksize = ksize_;
         anchor = anchor_;
     }
-
-    // From here on, rows go on where those of the part before have ended, in the same order.
-    void beginPart() {
-        isInParts_ = true;
-        next_ = 0;
-    }
-
-protected:
-    template <class S>
-    RunningSum* nextRow(int cn) {
-        if (!isInParts_ || !std::is_floating_point_v<S>) return nullptr;
-        next_ += cn;
-        if (running_.size() < next_) running_.resize(next_);
-        return &running_[next_ - cn];
-    }
-
-private:
-    bool isInParts_ = false;
-    size_t next_ = 0;
-    std::vector<RunningSum> running_;  // of all rows, a sum for each channel
-};
-
-template <class S, class T>
-class RowSum : public RowSums {
-public:
-    using RowSums::RowSums;
 
     void operator()(const uchar* src, uchar* dst, int width, int cn) override {
         const S* const s = reinterpret_cast<const S*>(src);
@@ -211,21 +163,24 @@ public:
                 d[i] = wrappedSum(wrappedSum(three, at(i + 3 * cn)), at(i + 4 * cn));
             });
         } else {
-            sumRow(s, d, n, cn, ksize, kHuge, nextRow<S>(cn), [=](int i, T sum) { return wrappedSum(sum, at(i)); });
+            sumRow(s, d, n, cn, ksize, kHuge, [=](int i, T sum) { return wrappedSum(sum, at(i)); });
         }
     }
 };
 
 // Of the squares.
 template <class S, class T>
-class SqrRowSum : public RowSums {
+class SqrRowSum : public BaseRowFilter {
 public:
-    using RowSums::RowSums;
+    SqrRowSum(int ksize_, int anchor_) {
+        ksize = ksize_;
+        anchor = anchor_;
+    }
 
     void operator()(const uchar* src, uchar* dst, int width, int cn) override {
         const S* const s = reinterpret_cast<const S*>(src);
         T* const d = reinterpret_cast<T*>(dst);
-        sumRow(s, d, width * cn, cn, ksize, std::sqrt(kHuge), nextRow<S>(cn), [=](int i, T sum) {
+        sumRow(s, d, width * cn, cn, ksize, std::sqrt(kHuge), [=](int i, T sum) {
             const T v = static_cast<T>(s[i]);
             if constexpr (std::is_integral_v<T>)
                 return wrappedSum(v * v, sum);
@@ -390,27 +345,6 @@ Ptr<BaseColumnFilter> getWideColumnSumFilter(int dstType, int ksize, int anchor,
     const int depth = KX_MAT_DEPTH(dstType);
     const auto make = depth == KX_32S ? makeColumns<ColumnSum<double, int>> : columnSums[depth][KX_64F];
     return make(ksize, anchor, scale, limit);
-}
-
-namespace {
-
-// For a single image, which may come in parts.
-class SumEngine : public FilterEngine {
-public:
-    using FilterEngine::FilterEngine, FilterEngine::start;
-
-    int start(const Size& whole, const Size& size, const Point& offset) override {
-        const int firstRow = FilterEngine::start(whole, size, offset);
-        static_cast<RowSums&>(*rowFilter).beginPart();
-        return firstRow;
-    }
-};
-
-}  // namespace
-
-void applySums(const BoxSums& sums, const Mat& src, OutputArray dst, int dstType, int borderType) {
-    SumEngine engine(nullptr, sums.rows, sums.columns, src.type(), dstType, sums.type, borderType & ~BORDER_ISOLATED);
-    applyFilter(engine, src, dst, dstType, borderType);
 }
 
 }  // namespace kx

@@ -34,13 +34,4 @@ Ptr<BaseRowFilter> getSqrRowSumFilter(int srcType, int sumType, int ksize, int a
 Ptr<BaseRowFilter> getWideRowSumFilter(int ksize, int anchor);
 Ptr<BaseColumnFilter> getWideColumnSumFilter(int dstType, int ksize, int anchor, double scale);
 
-// Filters from here or from getRowSumFilter and getColumnSumFilter, and the type of the sums between them.
-struct BoxSums {
-    Ptr<BaseRowFilter> rows;
-    Ptr<BaseColumnFilter> columns;
-    int type;
-};
-// Runs them over an image.
-void applySums(const BoxSums& sums, const Mat& src, OutputArray dst, int dstType, int borderType);
-
 }  // namespace kx
