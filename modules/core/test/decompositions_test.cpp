@@ -163,8 +163,10 @@ TEST(Decompositions, PowersOfNumbers) {
             const double limit = type == KX_32F ? 2e-3 : 1e-9;
             for (int method : {+DECOMP_SVD, DECOMP_LU + 16, DECOMP_CHOLESKY + 16, DECOMP_QR + 16, DECOMP_SVD + 16,
                                DECOMP_EIG + 16}) {
-                EXPECT_TRUE(solve(a, b, x, method));
-                EXPECT_TRUE(near(a * x, b, limit)) << type << " up to " << c.to << " method " << method;
+                for (double weight : {1., 0.01}) {  // the same for all samples
+                    EXPECT_TRUE(solve(a * weight, b * weight, x, method));
+                    EXPECT_TRUE(near(a * x, b, limit)) << type << " up to " << c.to << " method " << method;
+                }
             }
             invert(a, x, DECOMP_SVD);
             EXPECT_TRUE(near(a * (x * b), b, limit));

@@ -146,11 +146,11 @@ struct Scales {
             least = std::min(least, rows[i] * cols[i]);
             most = std::max(most, rows[i] * cols[i]);
         }
-        // Rounding is squared in a covariance, but not in the samples of a tall matrix. There no column from 1 on is
-        // taken for rounding: ones may stand beside fourth powers.
+        // Rounding is squared in a covariance, but not in the samples of a tall matrix. There a column is taken for
+        // rounding only below 2^-20: ones, or weights, may stand beside fourth powers.
         const bool isTall = a.rows > a.cols, isFloat = sizeof(T) == 4;
         const double farthest = isTall ? (isFloat ? 0x1p18 : 0x1p45) : (isFloat ? 0x1p36 : 0x1p52);
-        return found && most <= std::max(least * farthest, isTall ? 1. : 0.) &&
+        return found && most <= std::max(least * farthest, isTall ? 0x1p20 : 0.) &&
                most <= 1. / std::numeric_limits<T>::min();
     }
 
