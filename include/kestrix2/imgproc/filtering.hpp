@@ -6,7 +6,8 @@
 //
 // Images have 8U, 16U, 16S, 32F or 64F. Integers may always become 32F or 64F, and 8U also 16U or 16S; small kernels of
 // `filter2D` and `Laplacian` give no other depth but that of the source. BORDER_WRAP is for `bilateralFilter`,
-// `GaussianBlur` of 8U and large kernels of `filter2D` alone.
+// `GaussianBlur` of 8U and large kernels of `filter2D` alone. Where it stands too far ahead, a border type passes for a
+// `delta`, a `scale` or a sigma.
 //
 // Long signals are filtered much faster as a row than as a column.
 #pragma once
@@ -76,29 +77,5 @@ KX_API void Laplacian(InputArray src, OutputArray dst, int ddepth, int ksize = 3
 // unless they are to be normalised: then the smoothing keeps the brightness, but for ksize -1.
 KX_API void getDerivKernels(OutputArray kernelX, OutputArray kernelY, int dx, int dy, int ksize = 3,
                             bool normalize = false, int ktype = KX_32F);
-
-// A border type is no number: it may follow where `delta`, `scale` or a sigma would, and all before it has its default.
-inline void filter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernel, Point anchor, BorderTypes border) {
-    filter2D(src, dst, ddepth, kernel, anchor, 0, border);
-}
-inline void sepFilter2D(InputArray src, OutputArray dst, int ddepth, InputArray kernelX, InputArray kernelY,
-                        Point anchor, BorderTypes border) {
-    sepFilter2D(src, dst, ddepth, kernelX, kernelY, anchor, 0, border);
-}
-inline void GaussianBlur(InputArray src, OutputArray dst, Size ksize, BorderTypes border) {
-    GaussianBlur(src, dst, ksize, 0, 0, border);
-}
-inline void GaussianBlur(InputArray src, OutputArray dst, Size ksize, double sigma, BorderTypes border) {
-    GaussianBlur(src, dst, ksize, sigma, 0, border);
-}
-inline void Sobel(InputArray src, OutputArray dst, int ddepth, int dx, int dy, int ksize, BorderTypes border) {
-    Sobel(src, dst, ddepth, dx, dy, ksize, 1, 0, border);
-}
-inline void Scharr(InputArray src, OutputArray dst, int ddepth, int dx, int dy, BorderTypes border) {
-    Scharr(src, dst, ddepth, dx, dy, 1, 0, border);
-}
-inline void Laplacian(InputArray src, OutputArray dst, int ddepth, int ksize, BorderTypes border) {
-    Laplacian(src, dst, ddepth, ksize, 1, 0, border);
-}
 
 }  // namespace kx

@@ -253,28 +253,6 @@ TEST(Filters, RoundingFollowsThePlace) {
     }
 }
 
-TEST(Filters, BorderTypesAreNoNumbers) {
-    constexpr auto border = BORDER_REPLICATE;
-    const Mat src = noise({9, 9}, KX_8U), kernel = getGaussianKernel(3, 1);
-    const Point middle(-1, -1);
-    std::vector<Mat> found(7), full(7);
-    filter2D(src, found[0], -1, kernel, middle, border);
-    filter2D(src, full[0], -1, kernel, middle, 0, border);
-    sepFilter2D(src, found[1], -1, kernel, kernel, middle, border);
-    sepFilter2D(src, full[1], -1, kernel, kernel, middle, 0, border);
-    GaussianBlur(src, found[2], Size(3, 3), border);
-    GaussianBlur(src, full[2], Size(3, 3), 0, 0, border);
-    GaussianBlur(src, found[3], Size(3, 3), 2, border);
-    GaussianBlur(src, full[3], Size(3, 3), 2, 2, border);
-    Sobel(src, found[4], KX_16S, 1, 0, 3, border);
-    Sobel(src, full[4], KX_16S, 1, 0, 3, 1, 0, border);
-    Scharr(src, found[5], KX_16S, 0, 1, border);
-    Scharr(src, full[5], KX_16S, 0, 1, 1, 0, border);
-    Laplacian(src, found[6], KX_16S, 3, border);
-    Laplacian(src, full[6], KX_16S, 3, 1, 0, border);
-    for (size_t i = 0; i < found.size(); i++) EXPECT_TRUE(same(found[i], full[i])) << i;
-}
-
 // Films, which hold a picture in each row, are filtered in parts. An engine takes them as a whole.
 TEST(Filters, LongRows) {
     const Size ksize(7, 3);
