@@ -5,7 +5,6 @@
 // forked process, or where the system has no large pages, a block is one of malloc's like any other.
 #include <malloc.h>
 #include <pthread.h>
-#include <sched.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
@@ -74,19 +73,23 @@ public:
     // On small machines a 32nd of their memory.
     void limit() { room = std::min<uint64_t>(room, uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 32); }
 
-    // Frees all blocks and returns whether there were any. Who asks for that can wait a little longer.
+    // Frees all blocks and returns whether there were any. Who asks for that can wait a little longer, but others and
+    // forked processes want the lock while the blocks go back to the system.
     bool clear() {
-        for (int tries = 1000; !lock(); sched_yield())
+        for (int tries = 100; !lock(); usleep(100))
             if (--tries == 0) return false;
-        const bool any = count > 0;
-        freeAll();
+        void* all[most / smallest];
+        void** const end = std::transform(blocks, blocks + count, all, [](const Freed& block) { return block.raw; });
+        count = bytes = 0;
         unlock();
-        return any;
+        std::for_each(all, end, std::free);
+        return end > all;
     }
 
     // Frees all blocks and keeps the lock, so that there will be no others.
     void close() {
-        if (lock()) freeAll();
+        if (!lock()) return;
+        while (count > 0) std::free(remove(0).raw);
     }
 
 private:
@@ -107,9 +110,6 @@ private:
         std::copy(blocks + i + 1, blocks + count--, blocks + i);
         bytes -= block.size;
         return block;
-    }
-    void freeAll() {
-        while (count > 0) std::free(remove(count - 1).raw);
     }
 
     std::atomic<bool> locked{false};
