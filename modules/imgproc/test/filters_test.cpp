@@ -262,17 +262,20 @@ TEST(Filters, LongRows) {
             Mat film(3, 70000, type), expected, dst;
             RNG(1).fill(film, RNG::NORMAL, 100, 50);
             const Mat weights = getGaussianKernel(7), column = weights.rowRange(2, 5), kernel = column * weights.t();
-            const auto expectSame = [&](const Ptr<FilterEngine>& engine, auto filter) {
+            const auto expectSame = [&](const Ptr<FilterEngine>& engine, auto filter, double tolerance = 0) {
                 expected.create(film.size(), type);
                 engine->apply(film, expected, film.size(), Point());
                 filter(film, dst);
-                EXPECT_TRUE(same(dst, expected)) << typeToString(type) << ", " << border;
+                EXPECT_LE(norm(dst, expected, NORM_INF), tolerance) << typeToString(type) << ", " << border;
                 film.copyTo(dst);
                 filter(dst, dst);
-                EXPECT_TRUE(same(dst, expected)) << typeToString(type) << ", " << border << ", in place";
+                EXPECT_LE(norm(dst, expected, NORM_INF), tolerance)
+                    << typeToString(type) << ", " << border << ", in place";
             };
-            expectSame(createBoxFilter(type, type, ksize, anchor, true, border),
-                       [&](const Mat& in, Mat& out) { blur(in, out, ksize, anchor, border); });
+            expectSame(
+                createBoxFilter(type, type, ksize, anchor, true, border),
+                [&](const Mat& in, Mat& out) { blur(in, out, ksize, anchor, border); },
+                1e-4);  // running sums of floats begin anew in each part
             expectSame(createLinearFilter(type, type, kernel, anchor, 0, border),
                        [&](const Mat& in, Mat& out) { filter2D(in, out, -1, kernel, anchor, 0, border); });
             expectSame(createSeparableLinearFilter(type, type, weights, column, anchor, 0, border),

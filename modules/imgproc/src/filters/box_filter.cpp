@@ -69,7 +69,7 @@ void boxFilter(InputArray _src, OutputArray _dst, int ddepth, Size ksize, Point 
         return rows.forParts(dst, [&](const PaddedRows& part, Mat& out) { meanBytes(part, out, ksize, anchor); });
     }
     const auto filter = createBoxFilter(src.type(), type, ksize, anchor, normalize, border);
-    applyFilter(*filter, src, _dst, type, borderType, src.depth() < KX_32F);
+    applyFilter(*filter, src, _dst, type, borderType);
 }
 
 void blur(InputArray src, OutputArray dst, Size ksize, Point anchor, int borderType) {
@@ -93,7 +93,7 @@ void sqrBoxFilter(InputArray _src, OutputArray dst, int ddepth, Size ksize, Poin
     const auto columns = wantsInts && !fits ? getWideColumnSumFilter(type, ksize.height, anchor.y, scale)
                                             : getColumnSumFilter(sumType, type, ksize.height, anchor.y, scale);
     FilterEngine filter(nullptr, rows, columns, src.type(), type, sumType, borderType & ~BORDER_ISOLATED);
-    applyFilter(filter, src, dst, type, borderType, src.depth() < KX_32F);
+    applyFilter(filter, src, dst, type, borderType);
 }
 
 }  // namespace kx

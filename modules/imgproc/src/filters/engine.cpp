@@ -277,11 +277,10 @@ Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray _dst, int dstT
     return dst;
 }
 
-void applyFilter(FilterEngine& engine, Mat src, OutputArray _dst, int dstType, int borderType, bool inParts) {
+void applyFilter(FilterEngine& engine, Mat src, OutputArray _dst, int dstType, int borderType) {
     const WholeImage whole(src, borderType);
-    Mat dst = createFiltered(src, whole, _dst, dstType, borderType);
+    const Mat dst = createFiltered(src, whole, _dst, dstType, borderType);
     if (src.empty()) return;
-    if (!inParts) return engine.apply(src, dst, whole.size, whole.offset);
     forParts(src, dst, engine.ksize.width - 1,
              [&](const Mat& in, Mat& out, int x) { engine.apply(in, out, whole.size, whole.offset + Point(x, 0)); });
 }
