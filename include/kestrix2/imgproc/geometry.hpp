@@ -5,6 +5,8 @@
 // or 64F; INTER_NEAREST takes 8S and 32S too.
 #pragma once
 
+#include <type_traits>
+
 #include "kestrix2/core/copy.hpp"
 
 namespace kx {
@@ -22,12 +24,21 @@ enum InterpolationFlags {
     WARP_LOG_RADIUS = 256   // warpPolar: a logarithmic radius
 };
 
-// To the size `dsize`; if that is empty, by the factors (0.5 halves). The interpolation stands behind both of them, as
-// in `resize(labels, larger, size, 0, 0, INTER_NEAREST)`; further ahead it would pass for a factor. INTER_AREA takes
-// means only where neither direction grows: shrink first, then enlarge. By fractions it takes up to 4 channels. Weights
-// are in single precision, for 64F too: a plain 100000 may be off by 0.02, with INTER_LANCZOS4 by 0.06.
+// To the size `dsize`; if that is empty, by the factors (0.5 halves). INTER_AREA takes means only where neither
+// direction grows: shrink first, then enlarge. By fractions it takes up to 4 channels. Weights are in single precision,
+// for 64F too: a plain 100000 may be off by 0.02, with INTER_LANCZOS4 by 0.06.
 KX_API void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale_x = 0, double inv_scale_y = 0,
                    int interpolation = INTER_LINEAR);
+// Without factors, or with one for both directions: here an interpolation would pass for a number. (One that is kept as
+// an `int` still does. Templates leave calls with {} to the function above.)
+template <class I, std::enable_if_t<std::is_same_v<I, InterpolationFlags>, int> = 0>
+void resize(InputArray src, OutputArray dst, Size dsize, I interpolation) {
+    resize(src, dst, dsize, 0, 0, interpolation);
+}
+template <class I, std::enable_if_t<std::is_same_v<I, InterpolationFlags>, int> = 0>
+void resize(InputArray src, OutputArray dst, Size dsize, double inv_scale, I interpolation) {
+    resize(src, dst, dsize, inv_scale, inv_scale, interpolation);
+}
 
 // By a matrix of 2 x 3 (`warpAffine`) or 3 x 3 (`warpPerspective`) that leads from the source to the output, or back
 // with WARP_INVERSE_MAP. Places are rounded to 1/32 pixel. An empty `dsize` is that of the source. BORDER_TRANSPARENT

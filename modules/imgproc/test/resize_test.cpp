@@ -118,6 +118,12 @@ TEST(Resize, Nearest) {
     Mat dst;
     resize(Mat_<uchar>{{0, 1, 2, 3, 4, 5, 6, 7, 8, 9}}, dst, Size(), 0.3, 1, INTER_NEAREST);
     EXPECT_TRUE(same(dst, Mat_<uchar>{{0, 3, 6}}));
+    // An interpolation is none of the factors before it.
+    const Mat labels = Mat_<uchar>{{0, 9}, {5, 7}}, larger = resized(labels, Size(6, 6), INTER_NEAREST);
+    resize(labels, dst, Size(6, 6), INTER_NEAREST);
+    EXPECT_TRUE(same(dst, larger));
+    resize(labels, dst, Size(), 3, INTER_NEAREST);
+    EXPECT_TRUE(same(dst, larger));
     // Whole places, which rounding would leave just below
     for (int n : {49, 93, 103}) {
         Mat_<uchar> wide(1, 5 * n);

@@ -14,8 +14,8 @@ namespace kx {
 // the pixels to be read, but isn't the image itself, `src` becomes a view of a copy of the whole image.
 Mat createFiltered(Mat& src, const WholeImage& whole, OutputArray dst, int dstType, int borderType);
 
-// Runs the engine over an image or a view of one into an output that may lie anywhere. Long rows come in parts: a filter
-// whose sums run on along them has to be told when one begins.
+// Runs the engine over an image or a view of one into an output that may lie anywhere. Long rows come in parts,
+// in each of which running sums begin anew.
 // (The engine has its border type already; here it tells whether a view is isolated.)
 void applyFilter(FilterEngine& engine, Mat src, OutputArray dst, int dstType, int borderType);
 
