@@ -73,17 +73,13 @@ public:
     // On small machines a 32nd of their memory.
     void limit() { room = std::min<uint64_t>(room, uint64_t(sysconf(_SC_PHYS_PAGES)) * sysconf(_SC_PAGESIZE) / 32); }
 
-    // Frees all blocks and returns whether there were any. Who asks for that can wait a little longer, but others and
-    // forked processes want the lock while the blocks go back to the system.
-    bool clear() {
+    // The oldest block, for whoever gives it back to the system and can wait a little longer; null if there is none.
+    void* takeOldest() {
         for (int tries = 100; !lock(); usleep(100))
-            if (--tries == 0) return false;
-        void* all[most / smallest];
-        void** const end = std::transform(blocks, blocks + count, all, [](const Freed& block) { return block.raw; });
-        count = bytes = 0;
+            if (--tries == 0) return nullptr;
+        void* const oldest = count > 0 ? remove(0).raw : nullptr;
         unlock();
-        std::for_each(all, end, std::free);
-        return end > all;
+        return oldest;
     }
 
     // Frees all blocks and keeps the lock, so that there will be no others.
@@ -144,9 +140,13 @@ void* fastMalloc(size_t n) {
         const size_t extra = alignment + sizeof(Block) + (isLarge ? places * placeSize : 0);
         if (n > SIZE_MAX - extra) OutOfMemoryError(n);
         while (!(block.raw = std::malloc(size + extra))) {
-            if (freed.clear()) continue;
-            if (size == n) OutOfMemoryError(n);
-            block.size = size = n;  // without room to grow
+            // One at a time: other threads may be short of memory, too, and need the next.
+            if (void* const oldest = freed.takeOldest())
+                std::free(oldest);
+            else if (size > n)
+                block.size = size = n;  // without room to grow
+            else
+                OutOfMemoryError(n);
         }
     }
     uintptr_t address = (reinterpret_cast<uintptr_t>(block.raw) + sizeof(Block) + alignment - 1) & ~(alignment - 1);
@@ -172,7 +172,11 @@ void fastFree(void* p) {
 }
 
 void freeKeptBlocks() {
-    freed.clear();
+    for (size_t i = 0; i < FreedBlocks::most / FreedBlocks::smallest; i++) {  // others may go on to free theirs
+        void* const oldest = freed.takeOldest();
+        if (!oldest) break;
+        std::free(oldest);
+    }
 #ifdef __GLIBC__
     malloc_trim(0);  // keeps what is freed between other blocks
 #endif
