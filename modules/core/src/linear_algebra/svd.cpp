@@ -247,8 +247,9 @@ void findLimits(int n, const T* w, size_t wstride, const Vectors<T>& vectors, do
     const double share = (sizeof(T) == 8 ? 100 : std::max(2., std::sqrt(n) / 2)) * std::numeric_limits<T>::epsilon();
     for (double& length : lengths) {
         length = std::sqrt(length);
-        // So short a column is all rounding, as of a constant less its mean. Ones, or weights, may stand beside powers.
-        if (sizeof(T) == 8 && length < std::min(coarse, 0x1p-20)) length = coarse / share;
+        // So short a column may be all rounding, as of a constant less its mean: there the limit stays coarse. Ones,
+        // or weights, may stand beside powers.
+        if (sizeof(T) == 8 && length < 0x1p-10) length = std::max(length, coarse / share);
     }
     for (int i = 0; i < n; i++) {
         double along = 0;
