@@ -39,7 +39,7 @@ KX_API double invert(InputArray src, OutputArray dst, int method = DECOMP_LU);
 // DECOMP_QR, DECOMP_SVD or any method with DECOMP_NORMAL, which also lets DECOMP_CHOLESKY and DECOMP_EIG solve for a
 // matrix that isn't symmetric. False if the system is singular, but DECOMP_SVD and DECOMP_EIG return true then and give
 // the shortest of the best solutions. With DECOMP_QR or DECOMP_NORMAL, columns that depend on each other may pass for
-// regular, with values of x around 1e12. So may, with any method, what rounding leaves of a feature that never changes:
+// regular, with huge values of x. So may, with any method, what rounding leaves of a feature that never changes:
 // leave it out. With DECOMP_NORMAL, DECOMP_LU and DECOMP_CHOLESKY may lose half of the digits.
 KX_API bool solve(InputArray a, InputArray b, OutputArray x, int method = DECOMP_LU);
 
