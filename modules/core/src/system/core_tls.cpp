@@ -16,7 +16,7 @@ std::string zmp::getZmpErrorLocation() { return {}; }
 std::string zmp::getZmpVersion() { return "disabled"; }
 bool zmp::useZMP() { return false; }
 bool zmp::useZMP_NotExact() { return false; }
-void zmp::setUseZMP(bool) {}
-void zmp::setUseZMP_NotExact(bool) {}
+void zmp::setUseZMP(bool) { getCoreTlsData().get()->zmpMode = 0; }
+void zmp::setUseZMP_NotExact(bool) { getCoreTlsData().get()->zmpNotExactMode = 0; }
 
 }  // namespace kx

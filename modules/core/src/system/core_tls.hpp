@@ -12,6 +12,8 @@ struct CoreTLSData {
     int deviceIndex = 0;  // of the OpenCL interface, as the next two
     ocl::Queue defaultQueue;
     int openclMode = -1;  // 1 on, 0 off, -1 while undecided
+    int zmpMode = -1;     // of the separate primitives, likewise
+    int zmpNotExactMode = -1;
 };
 
 TLSData<CoreTLSData>& getCoreTlsData();

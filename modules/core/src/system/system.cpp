@@ -94,7 +94,10 @@ std::string getHardwareFeatureName(int feature) {
 
 std::string getCPUFeaturesLine() { return {}; }
 
-void setUseOptimized(bool flag) { __atomic_store_n(&useOptimizedFlag, flag, __ATOMIC_SEQ_CST); }
+void setUseOptimized(bool flag) {
+    __atomic_store_n(&useOptimizedFlag, flag, __ATOMIC_SEQ_CST);
+    zmp::setUseZMP(false);
+}
 bool useOptimized() { return __atomic_load_n(&useOptimizedFlag, __ATOMIC_SEQ_CST); }
 
 int64 getTickCount() { return std::chrono::nanoseconds(std::chrono::steady_clock::now().time_since_epoch()).count(); }
