@@ -714,6 +714,15 @@ TEST(ContourDrawing, OfCallersFromC) {
     KxMatND image = kxMatND(filled);
     kxDrawContours(&image, points, {{1}}, {{2}}, 0, -1, 8, {0, 0});  // a hole by itself
     EXPECT_EQ(countNonZero(filled == 2), 6);
+
+    // An open one is round where it begins only if that place comes twice.
+    KxSeq* const open = kxCreateSeq(KX_32SC2 | 1 << 12, sizeof(KxSeq), 8, storage);
+    for (const KxPoint p : {KxPoint{10, 10}, KxPoint{10, 10}, KxPoint{30, 10}}) kxSeqPush(open, &p);
+    const Mat thick = drawn({40, 20}, [&](Mat& m) {
+        KxMatND to = kxMatND(m);
+        kxDrawContours(&to, open, {{255}}, {}, 0, 9, 8, {0, 0});
+    });
+    EXPECT_TRUE(same(thick, drawn({40, 20}, [](Mat& m) { line(m, {10, 10}, {30, 10}, white, 9); })));
     kxReleaseMemStorage(&storage);
 }
 

@@ -146,7 +146,13 @@ inline bool areGiven(const Point* const* pts, const int* npts, int count) {
         if (npts[i] < 0 || (!pts[i] && npts[i] > 0)) return false;
     return true;
 }
-inline std::vector<Point2l> widened(const Point* points, int count) { return {points, points + count}; }
+// With room for one that closes the line.
+inline std::vector<Point2l> widened(const Point* points, int count) {
+    std::vector<Point2l> wide;
+    wide.reserve(size_t(count) + 1);
+    wide.assign(points, points + count);
+    return wide;
+}
 // Smooth outlines would get a knot where a place comes several times in a row.
 inline void removeRepeats(std::vector<Point2l>& points) {
     points.erase(std::unique(points.begin(), points.end()), points.end());

@@ -313,8 +313,9 @@ void drawPolyline(const Canvas& canvas, std::span<const Point2l> points, bool be
     const bool smooth = lineType >= LINE_ANTIALIASED, smoothDot = smooth && isDot(points);
     if (smoothDot && thickness <= 1) lineType = LINE_8;
     for (size_t i = 1; i < points.size(); i++) {
-        // Smooth lines would get a knot where a place comes several times in a row; dots are nothing else.
-        if (smooth && points[i] == points[i - 1] && !(smoothDot && i == 1)) continue;
+        // A place that comes several times in a row would be a knot in a smooth line, and only take time in others. At
+        // the start it is all there is of a dot, and gives a thick line of whole pixels a round end.
+        if (points[i] == points[i - 1] && (i > 1 || (smooth && !smoothDot))) continue;
         drawStroke(canvas, points[i - 1], points[i], begins, thickness, lineType, shift);
         begins = false;
     }
