@@ -3,6 +3,7 @@
 // Source rows go into a ring that is a few rows higher than the kernel, so that several output rows are made at a time.
 // Slots are counted from the first row that was read.
 #include <climits>
+#include <cstdlib>
 
 #include "core/src/arrays/outputs.hpp"
 #include "core/src/copying/copy.hpp"
@@ -31,6 +32,14 @@ constexpr int roundUp(int n, int unit) { return (n + unit - 1) / unit * unit; }
 uchar* aligned(std::vector<uchar>& buffer) {
     const auto address = reinterpret_cast<uintptr_t>(buffer.data());
     return buffer.data() + (-address & (alignment - 1));
+}
+
+// Until a program has freed a large block, malloc gives what is freed back to the system, and each call fetches its
+// buffers anew, page by page. Arrays are none of these blocks: fastFree keeps them.
+bool makeMallocKeepBuffers() {
+    void* volatile large = std::malloc(16 << 20);  // volatile, or the compiler would leave it out
+    std::free(large);
+    return true;
 }
 
 }  // namespace
@@ -117,6 +126,7 @@ int FilterEngine::start(const Size& wholeSize_, const Size& roiSize, const Point
             if (!nonSeparableFilter) (*rowFilter)(pixels, constantRow, maxRoiWidth, KX_MAT_CN(srcType));
         }
     }
+    [[maybe_unused]] static const bool kept = makeMallocKeepBuffers();
     const int slots = std::min(ringRows, wholeSize.height);
     const size_t ringBytes = slots * bufEsz * roundUp(maxRoiWidth + beside, 64) + alignment;
     if (ringBuffer.size() < ringBytes) ringBuffer.resize(ringBytes);
