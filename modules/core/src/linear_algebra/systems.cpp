@@ -122,7 +122,7 @@ struct Scales {
             found = found && size >= std::numeric_limits<T>::min();
             return found ? std::ldexp(1, -std::ilogb(size)) : 1;
         };
-        rows.assign(a.rows, 1);
+        rows.assign(method == DECOMP_QR ? 0 : a.rows, 1);
         cols.assign(a.cols, 1);
         if (method == DECOMP_CHOLESKY) {  // both sides alike
             for (int i = 0; i < a.rows; i++) {
@@ -137,14 +137,14 @@ struct Scales {
             }
             for (int j = 0; j < a.cols; j++) {
                 double size = 0;
-                for (int i = 0; i < a.rows; i++) size = std::max(size, std::abs(a.at<T>(i, j) * rows[i]));
+                for (int i = 0; i < a.rows; i++) size = std::max(size, std::abs(a.at<T>(i, j) * ofRow(i)));
                 cols[j] = toOne(size);
             }
         }
         double least = DBL_MAX, most = 0;
         for (int i = 0; i < a.cols; i++) {
-            least = std::min(least, rows[i] * cols[i]);
-            most = std::max(most, rows[i] * cols[i]);
+            least = std::min(least, ofRow(i) * cols[i]);
+            most = std::max(most, ofRow(i) * cols[i]);
         }
         // Rounding is squared in a covariance, but not in the samples of a tall matrix. There a column is taken for
         // rounding only below 2^-20: ones, or weights, may stand beside fourth powers.
@@ -154,7 +154,9 @@ struct Scales {
                most <= 1. / std::numeric_limits<T>::min();
     }
 
-    std::vector<double> rows, cols;
+    double ofRow(int i) const { return rows.empty() ? 1 : rows[i]; }
+
+    std::vector<double> rows, cols;  // reflections scale columns alone
 };
 
 template <class T>
@@ -162,7 +164,7 @@ int decomposeScaled(Mat& a, Mat& b, int method, Scales& scales) {
     const int n = a.cols;
     if (!scales.find<T>(a, method)) return 0;
     for (int i = 0; i < a.rows; i++) {
-        const double scale = scales.rows[i];
+        const double scale = scales.ofRow(i);
         for (int j = 0; j < n; j++) a.at<T>(i, j) = static_cast<T>(a.at<T>(i, j) * scale * scales.cols[j]);
         for (int j = 0; j < b.cols; j++) b.at<T>(i, j) = static_cast<T>(b.at<T>(i, j) * scale);
     }
