@@ -209,9 +209,9 @@ inline const uchar* Mat::address(const int* idx) const {
 
 namespace detail {
 
-// The depth of a T's numbers. What arrays don't know are bytes.
+// The depth of a T's numbers; -1 for what arrays don't know, which may stand for anything.
 template <class T, class = void>
-constexpr int depthIn = KX_8U;
+constexpr int depthIn = -1;
 template <class T>
 constexpr int depthIn<T, std::void_t<decltype(DataType<T>::depth)>> = DataType<T>::depth;
 
@@ -235,7 +235,10 @@ constexpr bool isTypeOf(int type, std::integer_sequence<int, depth...>) {
 template <class T>
 [[gnu::always_inline]] inline bool Mat::isArrayOf() const {
     constexpr int own = detail::depthIn<std::remove_cv_t<std::remove_all_extents_t<T>>>;
-    return detail::isTypeOf<int(sizeof(T)), own>(type(), std::integer_sequence<int, own, 0, 1, 2, 3, 4, 5, 6, 7>());
+    if constexpr (own < 0)
+        return int(sizeof(T)) == KX_ELEM_SIZE(type());
+    else
+        return detail::isTypeOf<int(sizeof(T)), own>(type(), std::integer_sequence<int, own, 0, 1, 2, 3, 4, 5, 6, 7>());
 }
 
 template <class T>
